@@ -1,0 +1,17 @@
+// OpenBLAS runs every call on the thread that makes it, and starts no thread of its own.
+#include "platform/core/services.h"
+
+extern "C" {
+
+extern int blas_num_threads;
+extern int blas_cpu_number;
+
+// OpenBLAS reads both counts when it starts, in a constructor of the same priority. This one runs before it,
+// because the core's objects stand before the archive on the linker's command line.
+[[gnu::constructor(101)]] static void run_on_the_calling_thread() { blas_num_threads = blas_cpu_number = 1; }
+
+// Its routines report invalid arguments here.
+void xerbla_(const char* routine, const int64_t* position, int64_t length) {
+  ozr_serv_xerbla(routine, position, length);
+}
+}

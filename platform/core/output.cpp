@@ -1,0 +1,153 @@
+// Printed text, the message catalogue, and the two reports for which a caller can install a function of its
+// own.
+#include "platform/core/output.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <mutex>
+
+#include "platform/core/core.h"
+#include "platform/core/services.h"
+
+namespace ozr_core {
+
+namespace {
+
+std::atomic<bool> capturing{false};
+std::mutex capture_mutex;
+std::string captured;
+
+std::string formatted(const char* format, va_list arguments) {
+  va_list again;
+  va_copy(again, arguments);
+  const int length = vsnprintf(nullptr, 0, format, again);
+  va_end(again);
+  if (length < 0) return {};
+  std::string text(length, '\0');
+  vsnprintf(text.data(), text.size() + 1, format, arguments);
+  return text;
+}
+
+}  // namespace
+
+int emit(FILE* file, const char* format, va_list arguments) {
+  if (!capturing.load(std::memory_order_relaxed)) return vfprintf(file, format, arguments);
+  std::lock_guard lock(capture_mutex);
+  const std::string text = formatted(format, arguments);
+  captured += text;
+  return static_cast<int>(text.size());
+}
+
+void start_capture() {
+  std::lock_guard lock(capture_mutex);
+  captured.clear();
+  capturing = true;
+}
+
+void end_capture() { capturing = false; }
+
+std::string captured_text() {
+  std::lock_guard lock(capture_mutex);
+  return captured;
+}
+
+void warn(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  emit(stderr, format, arguments);
+  va_end(arguments);
+}
+
+}  // namespace ozr_core
+
+namespace {
+
+struct message {
+  int32_t number;
+  const char* text;
+};
+constexpr message catalogue[] = {
+    {771, "vector math: no module holds its kernels"},
+    {772, "vector math: the module of its kernels lacks "},
+};
+
+std::atomic<ozr_xerbla_handler> xerbla_handler{nullptr};
+std::atomic<ozr_progress_handler> progress_handler{nullptr};
+
+}  // namespace
+
+int32_t ozr_serv_printf_s(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = ozr_core::emit(stdout, format, arguments);
+  va_end(arguments);
+  return length;
+}
+
+int32_t ozr_serv_format_print(int32_t channel, const char* format, int32_t count, ...) {
+  va_list arguments;
+  va_start(arguments, count);
+  const int length = ozr_core::emit(channel == 0 ? stdout : stderr, format, arguments);
+  va_end(arguments);
+  return length;
+}
+
+int32_t ozr_serv_file_format_print(void* file, const char* format, int32_t count, ...) {
+  va_list arguments;
+  va_start(arguments, count);
+  const int length = vfprintf(static_cast<FILE*>(file), format, arguments);
+  va_end(arguments);
+  return length;
+}
+
+void* ozr_serv_fopen(const char* name, const char* mode) { return fopen(name, mode); }
+int32_t ozr_serv_fclose(void* file) { return fclose(static_cast<FILE*>(file)); }
+
+int32_t ozr_serv_vsnprintf_s(char* text, uint64_t room, uint64_t limit, const char* format,
+                             va_list arguments) {
+  return vsnprintf(text, std::min(room, limit + 1), format, arguments);
+}
+
+int32_t ozr_serv_sprintf_s(char* text, uint64_t limit, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = vsnprintf(text, limit + 1, format, arguments);
+  va_end(arguments);
+  return length;
+}
+
+const char* ozr_serv_verbose_output_file_mode() {
+  const char* name = getenv("OZR_VERBOSE_OUTPUT_FILE");
+  return name ? name : "";
+}
+
+void ozr_serv_print(int32_t, int32_t number, int32_t count, ...) {
+  va_list arguments;
+  va_start(arguments, count);
+  const char* detail = count > 0 ? va_arg(arguments, const char*) : "";
+  va_end(arguments);
+  for (const message& entry : catalogue)
+    if (entry.number == number) return ozr_core::warn("%s%s\n", entry.text, detail);
+  ozr_core::warn("message %d %s\n", number, detail);
+}
+
+void ozr_serv_xerbla(const char* routine, const int64_t* position, int64_t length) {
+  if (const auto handler = xerbla_handler.load(std::memory_order_acquire))
+    return handler(routine, position, length);
+  ozr_core::warn("%.*s: argument %lld has an invalid value\n", static_cast<int>(length), routine,
+                 static_cast<long long>(*position));
+}
+
+ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler) {
+  return xerbla_handler.exchange(handler, std::memory_order_acq_rel);
+}
+
+int32_t ozr_serv_progress(const int32_t* thread, const int32_t* per_cent, const char* stage, int64_t length) {
+  const auto handler = progress_handler.load(std::memory_order_acquire);
+  return handler ? handler(thread, per_cent, stage, length) : 0;
+}
+
+ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handler handler) {
+  return progress_handler.exchange(handler, std::memory_order_acq_rel);
+}

@@ -1,0 +1,114 @@
+// Services of the core that the threaded layer, and callers through it, use by name. All are safe to call
+// from any thread at any time.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+#include "include/ozr/types.h"
+
+extern "C" {
+
+// Memory. Both pairs give null when there is none, take any power of two as alignment and 0 for the default
+// of 64, and release nothing for null. Sizes are in bytes; a size of 0 gives a valid block.
+OZR_API void* ozr_serv_malloc(uint64_t size, int32_t alignment);
+OZR_API void ozr_serv_free(void* block);
+OZR_API void* ozr_serv_allocate(uint64_t size, int32_t alignment);
+OZR_API void ozr_serv_deallocate(void* block);
+OZR_API void* ozr_serv_calloc(uint64_t count, uint64_t size, int32_t alignment);
+// The new block is aligned as the old one was, up to a page. After a failure the old block is still there.
+OZR_API void* ozr_serv_realloc(void* block, uint64_t size);
+// 0 when the block is usable; otherwise 1, after a warning that names the routine.
+OZR_API int32_t ozr_serv_check_ptr(const void* block, const char* routine);
+OZR_API int32_t ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
+
+// Copies that refuse, with a result other than 0, what doesn't fit into the target.
+OZR_API int32_t ozr_serv_memcpy_s(void* to, uint64_t room, const void* from, uint64_t size);
+OZR_API int32_t ozr_serv_memcpy_unbounded_s(void* to, uint64_t room, const void* from, uint64_t size);
+OZR_API int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t size);
+
+// Mutual exclusion on a word that starts at 0. Not for a thread that already holds the word.
+OZR_API void ozr_serv_lock(int32_t* word);
+OZR_API void ozr_serv_unlock(int32_t* word);
+OZR_API void ozr_serv_thread_yield();
+
+// Processor class: 7 with 512-bit vectors, 5 with 256-bit ones, else 1.
+OZR_API int32_t ozr_serv_cpu_detect();
+// Whether this is the many-core line of processors.
+OZR_API int32_t ozr_serv_cpuisrtw();
+OZR_API uint64_t ozr_serv_get_cpu_clocks();
+OZR_API double ozr_serv_get_cpu_frequency();      // GHz, now
+OZR_API double ozr_serv_get_max_cpu_frequency();  // GHz
+OZR_API double ozr_serv_get_clocks_frequency();   // GHz, of get_cpu_clocks
+
+// Reproducibility: 1 gives the branch code, -1 the whole mode word, in which bit 0x10000 asks for strict
+// order.
+OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
+// Takes 1 (off) or 2 (automatic), with or without the strict bit. 0 on success; the mode stays as it was
+// otherwise.
+OZR_API int32_t ozr_serv_cbwr_set(int32_t mode);
+
+// Seconds from a fixed point in the past.
+OZR_API double ozr_serv_dsecnd();
+// Length of a variable's value, copied with a closing 0; 0 when it is absent or doesn't fit.
+OZR_API int32_t ozr_serv_getenv(const char* name, char* value, int32_t room);
+[[noreturn]] OZR_API void ozr_serv_exit(int32_t code);
+
+struct ozr_version {
+  int32_t major, minor, update;
+  const char* release;
+  const char* build;
+  const char* processor;
+  const char* platform;
+};
+OZR_API void ozr_serv_get_version(ozr_version* version);
+// 0 when freed memory may be kept for the next request.
+OZR_API int32_t ozr_serv_get_fast_mm_status();
+
+// Text. A channel is 0 for standard output, 1 for warnings. The counts of arguments may be ignored.
+OZR_API int32_t ozr_serv_printf_s(const char* format, ...);
+OZR_API int32_t ozr_serv_format_print(int32_t channel, const char* format, int32_t count, ...);
+OZR_API int32_t ozr_serv_file_format_print(void* file, const char* format, int32_t count, ...);
+OZR_API void* ozr_serv_fopen(const char* name, const char* mode);
+OZR_API int32_t ozr_serv_fclose(void* file);
+// Writes at most `limit` characters and a closing 0. Returns the length of the whole text, or -1.
+OZR_API int32_t ozr_serv_vsnprintf_s(char* text, uint64_t room, uint64_t limit, const char* format,
+                                     va_list arguments);
+OZR_API int32_t ozr_serv_sprintf_s(char* text, uint64_t limit, const char* format, ...);
+// Name of the file that takes the verbose lines; empty for standard output.
+OZR_API const char* ozr_serv_verbose_output_file_mode();
+// Prints a message of the catalogue, with texts in its places, to the warning channel.
+OZR_API void ozr_serv_print(int32_t kind, int32_t message, int32_t count, ...);
+
+// Reports an invalid argument of a routine: its name (not closed by 0) and the argument's position.
+typedef void (*ozr_xerbla_handler)(const char* routine, const int64_t* position, int64_t length);
+OZR_API void ozr_serv_xerbla(const char* routine, const int64_t* position, int64_t length);
+// Null brings back the message on the warning channel. Returns the handler that was there.
+OZR_API ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler);
+
+// Long phases report here and stop when the answer isn't 0. Without a caller's function the answer is 0.
+// Callers pass addresses of 32- or 64-bit words; their low half is what counts.
+typedef int32_t (*ozr_progress_handler)(const int32_t* thread, const int32_t* per_cent, const char* stage,
+                                        int64_t length);
+OZR_API int32_t ozr_serv_progress(const int32_t* thread, const int32_t* per_cent, const char* stage,
+                                  int64_t length);
+OZR_API ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handler handler);
+
+// Whether two letters are the same but for their case. The lengths of the texts are ignored.
+OZR_API int32_t ozr_serv_lsame(const char* left, const char* right, int64_t, int64_t);
+
+// First index of a part when `items` are shared among `parts`, the longer shares first; `count` receives its
+// length.
+OZR_API int64_t ozr_serv_divbythreads(const int64_t* part, const int64_t* parts, const int64_t* items,
+                                      int64_t* count);
+// The same in whole blocks; the last part that has any takes the incomplete one.
+OZR_API int64_t ozr_serv_divbythreadsnb(const int64_t* part, const int64_t* parts, const int64_t* items,
+                                        const int64_t* block, int64_t* count);
+
+// The smallest floating-point number that isn't below an integer: sizes come back to callers in these types.
+OZR_API float ozr_serv_int2f_ceil(const int64_t* value);
+OZR_API double ozr_serv_int2d_ceil(const int64_t* value);
+
+// The threaded layer hands over the look-up of its own exported names when it binds the core.
+OZR_API void ozr_serv_set_layer_lookup(void* (*lookup)(const char* name));
+}

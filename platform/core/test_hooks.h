@@ -1,0 +1,58 @@
+// Handles by which tests steer the core. Each holds while the object lives, for the whole process.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "include/ozr/types.h"
+
+namespace ozr_core {
+
+// Counts the core's blocks from its construction on, and refuses one request for memory. To see that a call
+// survives every failed request:
+//
+//   for (int64_t n = 1;; ++n) {
+//     allocation_watch watch(n);
+//     call();  // must report the failure, or succeed by another road
+//     EXPECT_EQ(watch.live_blocks(), 0);
+//     if (!watch.refused()) break;
+//   }
+class OZR_API allocation_watch {
+public:
+  explicit allocation_watch(int64_t refuse = 0);  // the n-th request from now; 0 for none
+  ~allocation_watch();
+  allocation_watch(const allocation_watch&) = delete;
+
+  int64_t live_blocks() const;
+  int64_t requests() const;
+  bool refused() const;
+};
+
+// Sets the core's answer to a question, such as "processor class". Kernels name theirs where they ask
+// `tuned`.
+class OZR_API tuned_answer {
+public:
+  tuned_answer(const char* question, int64_t answer) : tuned_answer(question, 0, answer) {}
+  tuned_answer(const char* question, int64_t detail, int64_t answer);
+  ~tuned_answer();
+  tuned_answer(const tuned_answer&) = delete;
+
+  // Whether anybody asked: a misspelt question steers nothing.
+  bool asked() const;
+
+private:
+  std::string question_;
+  int64_t detail_;
+};
+
+// Takes what the core prints, on all channels, instead of the standard streams.
+class OZR_API captured_output {
+public:
+  captured_output();
+  ~captured_output();
+  captured_output(const captured_output&) = delete;
+
+  std::string text() const;
+};
+
+}  // namespace ozr_core
