@@ -1,0 +1,81 @@
+// Solves a dense system of linear equations, on one thread and on all cores.
+//
+//   demo [N]
+
+#include <chrono>
+#include <cmath>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+#include "ozr/blas.h"
+#include "ozr/lapack.h"
+#include "ozr/service.h"
+
+namespace {
+
+struct system_of_equations {
+  std::int64_t n;
+  std::vector<double> matrix, right_side;
+};
+
+system_of_equations random_system(std::int64_t n) {
+  std::mt19937 source(1);
+  std::uniform_real_distribution<double> value(-1, 1);
+  system_of_equations system{n, std::vector<double>(n * n), std::vector<double>(n)};
+  for (double& element : system.matrix) element = value(source);
+  for (double& element : system.right_side) element = value(source);
+  return system;
+}
+
+std::vector<double> solve(const system_of_equations& system) {
+  std::vector<double> factors = system.matrix, solution = system.right_side;
+  std::vector<std::int64_t> pivots(system.n);
+  const std::int64_t one = 1;
+  std::int64_t info = 0;
+  ozr_lapack_dgetrf(&system.n, &system.n, factors.data(), &system.n, pivots.data(), &info);
+  if (info != 0) {
+    std::fprintf(stderr, "the factorisation failed with %lld\n", static_cast<long long>(info));
+    std::exit(1);
+  }
+  ozr_lapack_dgetrs("N", &system.n, &one, factors.data(), &system.n, pivots.data(), solution.data(),
+                    &system.n, &info);
+  return solution;
+}
+
+// The largest component of b - A x.
+double residual(const system_of_equations& system, const std::vector<double>& solution) {
+  std::vector<double> rest = system.right_side;
+  const std::int64_t one = 1;
+  const double minus = -1, plus = 1;
+  ozr_blas_dgemv("N", &system.n, &system.n, &minus, system.matrix.data(), &system.n, solution.data(), &one,
+                 &plus, rest.data(), &one);
+  double largest = 0;
+  for (const double element : rest) largest = std::fmax(largest, std::fabs(element));
+  return largest;
+}
+
+void run(const system_of_equations& system, int threads) {
+  ozr_serv_set_num_threads_local(threads);
+  const auto start = std::chrono::steady_clock::now();
+  const std::vector<double> solution = solve(system);
+  const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+  std::printf("%2d threads: %7.3f s, largest residual %.1e\n", ozr_serv_get_max_threads(), seconds.count(),
+              residual(system, solution));
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const std::int64_t n = count > 1 ? std::atoll(arguments[1]) : 4000;
+  if (n < 1) {
+    std::fprintf(stderr, "usage: demo [N]\n");
+    return 2;
+  }
+  std::printf("%lld equations with %lld unknowns\n", static_cast<long long>(n), static_cast<long long>(n));
+  const system_of_equations system = random_system(n);
+  run(system, 1);
+  run(system, 0);
+}

@@ -1,0 +1,31 @@
+// Services of the core as the layer calls them.
+#pragma once
+
+#include <cstdint>
+
+extern "C" {
+void* core_ozr_serv_malloc(std::uint64_t bytes, std::int32_t alignment);
+void core_ozr_serv_free(void* block);
+std::int32_t core_ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
+std::int32_t core_ozr_serv_cpu_detect();
+std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
+}
+
+namespace ozr::core {
+
+inline void* allocate(std::int64_t bytes, std::int32_t alignment) {
+  return core_ozr_serv_malloc(bytes, alignment);
+}
+inline void release(void* block) { core_ozr_serv_free(block); }
+
+// Whether memory was refused; the core then has warned in the routine's name.
+inline bool refused(const void* block, const char* routine) {
+  return core_ozr_serv_check_ptr_and_warn(block, routine) != 0;
+}
+
+inline int processor_class() { return core_ozr_serv_cpu_detect(); }
+
+// Whether results must not depend on the number of threads.
+inline bool strict_reproducibility() { return (core_ozr_serv_cbwr_get(-1) & 0x10000) != 0; }
+
+}  // namespace ozr::core

@@ -1,0 +1,36 @@
+// What differs between the element types of a driver.
+#pragma once
+
+#include <complex>
+
+namespace ozr {
+
+template <class T>
+struct element {
+  using real = T;
+  static constexpr bool is_complex = false;
+};
+
+template <class R>
+struct element<std::complex<R>> {
+  using real = R;
+  static constexpr bool is_complex = true;
+};
+
+template <class T>
+using real_of = typename element<T>::real;
+
+template <class T>
+inline constexpr bool is_complex = element<T>::is_complex;
+
+// The conjugate of a complex number, a real number as it is.
+template <class T>
+constexpr T conjugate(T value) {
+  if constexpr (is_complex<T>) {
+    return std::conj(value);
+  } else {
+    return value;
+  }
+}
+
+}  // namespace ozr

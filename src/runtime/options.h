@@ -1,0 +1,35 @@
+// The option letters of the Fortran-style interfaces, read once at the boundary. Inside, nobody compares
+// characters.
+#pragma once
+
+#include "src/runtime/element.h"
+
+namespace ozr {
+
+// The value of each is the letter by which the core knows it.
+enum class transpose : char { no = 'N', yes = 'T', conjugate = 'C' };
+enum class triangle : char { lower = 'L', upper = 'U' };
+enum class side : char { left = 'L', right = 'R' };
+enum class diagonal : char { stored = 'N', unit = 'U' };
+
+// Whether a caller's letter is the given capital, in either case.
+constexpr bool is_letter(char letter, char capital) { return (letter & ~0x20) == capital; }
+
+// Any letter but "N" transposes; for real elements conjugation means nothing.
+template <class T>
+constexpr transpose parse_transpose(char letter) {
+  if (is_letter(letter, 'N')) return transpose::no;
+  return is_complex<T> && is_letter(letter, 'C') ? transpose::conjugate : transpose::yes;
+}
+
+constexpr triangle parse_triangle(char letter) {
+  return is_letter(letter, 'U') ? triangle::upper : triangle::lower;
+}
+constexpr side parse_side(char letter) { return is_letter(letter, 'L') ? side::left : side::right; }
+constexpr diagonal parse_diagonal(char letter) {
+  return is_letter(letter, 'U') ? diagonal::unit : diagonal::stored;
+}
+
+constexpr triangle opposite(triangle of) { return of == triangle::upper ? triangle::lower : triangle::upper; }
+
+}  // namespace ozr

@@ -1,0 +1,32 @@
+// Runs the numbered parts of a call.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/wvt/wvt.h"
+
+namespace ozr {
+
+// Keeps part i of several runs on the worker that ran it before. Owned by the driver whose runs share it; two
+// runs at the same time must not.
+using affinity = wvt::affinity_partitioner;
+
+// Calls body(part) for every part from 0 to parts - 1 and returns when all have finished. The caller takes
+// part. Parts may run at the same time or one after another; one part is a plain call.
+template <class Body>
+void parallel_run(std::int64_t parts, const Body& body) {
+  if (parts == 1) return void(body(std::int64_t{0}));
+  wvt::parallel_for(0, parts, 1, wvt::simple_partitioner{}, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t part = begin; part < end; ++part) body(part);
+  });
+}
+
+template <class Body>
+void parallel_run(std::int64_t parts, affinity& places, const Body& body) {
+  if (parts == 1) return void(body(std::int64_t{0}));
+  wvt::parallel_for(0, parts, 1, places, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t part = begin; part < end; ++part) body(part);
+  });
+}
+
+}  // namespace ozr

@@ -1,0 +1,51 @@
+// Scratch memory and arrays on their way into a handle.
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "src/core/services.h"
+
+namespace ozr {
+
+// An array of `count` elements from the core's allocator, uninitialised. It is false when the memory was
+// refused, the size doesn't fit 64 bits or `count` is negative; an array of 0 elements is a real block.
+template <class T>
+class workspace {
+ public:
+  workspace() = default;
+  explicit workspace(std::int64_t count, std::int32_t alignment = 64) : count_(count) {
+    std::int64_t bytes = 0;
+    if (count < 0 || __builtin_mul_overflow(count, static_cast<std::int64_t>(sizeof(T)), &bytes)) return;
+    data_ = static_cast<T*>(core::allocate(bytes > 0 ? bytes : 1, alignment));
+  }
+  workspace(workspace&& other) noexcept { swap(other); }
+  workspace& operator=(workspace&& other) noexcept {
+    workspace(std::move(other)).swap(*this);
+    return *this;
+  }
+  ~workspace() {
+    if (data_) core::release(data_);
+  }
+
+  explicit operator bool() const { return data_ != nullptr; }
+  T* data() const { return data_; }
+  std::int64_t size() const { return count_; }
+  T& operator[](std::int64_t i) const { return data_[i]; }
+  T* begin() const { return data_; }
+  T* end() const { return data_ + count_; }
+
+  // Hands the block to a new owner, who gives it back to the core's allocator.
+  [[nodiscard]] T* release_to_owner() { return std::exchange(data_, nullptr); }
+
+ private:
+  void swap(workspace& other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(count_, other.count_);
+  }
+
+  T* data_ = nullptr;
+  std::int64_t count_ = 0;
+};
+
+}  // namespace ozr

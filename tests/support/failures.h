@@ -1,0 +1,28 @@
+// Makes each allocation of a call fail once.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+
+#include "platform/core/test_hooks.h"
+
+namespace ozr::test {
+
+// Runs call() again and again, with its first request for memory refused, then its second, until a run gets
+// through without a refusal. The call checks what came back, and frees what it was given: nothing may be left
+// over.
+template <class Call>
+void for_each_refused_allocation(const Call& call) {
+  constexpr std::int64_t far_too_many = 10000;
+  for (std::int64_t n = 1; n < far_too_many; ++n) {
+    SCOPED_TRACE(testing::Message() << "request " << n << " refused");
+    const ozr_core::allocation_watch watch(n);
+    call();
+    ASSERT_EQ(watch.live_blocks(), 0);
+    if (!watch.refused()) return;
+  }
+  FAIL() << "the call never gets through";
+}
+
+}  // namespace ozr::test
