@@ -1,12 +1,4 @@
 // Sequential kernels of the core's sparse BLAS, and the words in which they are asked for.
 #pragma once
 
-#include <cstdint>
-
-namespace ozr {
-
-// What is done to a sparse matrix before it is used. The values of the first three are the codes by which
-// sparse handles know them; the last one stands in no interface, kernels alone are asked for it.
-enum class operation : std::int32_t { plain = 10, transposed = 11, conj_transposed = 12, conjugated = 13 };
-
-}  // namespace ozr
+#include "src/core/operation.h"
