@@ -1,21 +1,18 @@
-# Writes the exported functions for a list of routines (see blas.routines for its language).
+# Writes the exported functions for a list of routines, whose language blas.routines explains.
 #
-#   mawk -v library=blas -v narrow=0 -f routines.awk blas.routines > blas.cpp
+#   mawk -v library=lapack -v narrow=1 -f routines.awk lapack.routines > lapack_1.cpp
 #
 # library  blas or lapack. LAPACK is compiled Fortran, which expects the length of every letter behind the arguments.
-# narrow   1 for callers with 32-bit integers: each argument then passes through an adapter of narrow_integers.h.
+# narrow   1 for callers with 32-bit integers, which then pass through the adapters of narrow_integers.h.
 
-function spell(names, list,    count, i, j, open, close_, letters) {  # "a[bc]" -> "ab ac"
-  count = 0
-  for (i = 1; i in names; i++) {
-    open = index(names[i], "[")
-    if (!open) { list[++count] = names[i]; continue }
-    close_ = index(names[i], "]")
-    letters = substr(names[i], open + 1, close_ - open - 1)
-    for (j = 1; j <= length(letters); j++)
-      list[++count] = substr(names[i], 1, open - 1) substr(letters, j, 1) substr(names[i], close_ + 1)
-  }
-  return count
+# "a[bc]" -> "ab", "ac"
+function spell(name, spelt,    open, end, i) {
+  open = index(name, "[")
+  if (!open) { spelt[1] = name; return 1 }
+  end = index(name, "]")
+  for (i = 1; open + i < end; i++)
+    spelt[i] = substr(name, 1, open - 1) substr(name, open + i, 1) substr(name, end + 1)
+  return i - 1
 }
 
 function result_type(name, kind) {
@@ -25,17 +22,31 @@ function result_type(name, kind) {
   return "void"
 }
 
-function define(name, threaded, count, arguments, kind,    i, parts, type, prefix, outer, inner, passed, call) {
-  outer = inner = passed = ""
+# A length such as 5*#3 in terms of the C++ arguments.
+function spelt_length(text) {
+  gsub(/#[0-9]+/, "int64_t{*&}", text)
+  gsub(/[*]#/, "*a", text)
+  return text
+}
+
+function define(name, other_prefix, count, arguments, kind,
+                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call) {
   for (i = 1; i <= count; i++) {
-    split(arguments[i], parts, ":")
-    type = !narrow || parts[1] ~ /[c.]/ ? "void*" : parts[1] == "i" ? "const int32_t*" : "int32_t*"
-    outer = outer (i > 1 ? ", " : "") type " a" i
-    inner = inner (i > 1 ? ", " : "") "void*"
-    if (type == "void*") call = "a" i
-    else if (parts[2] != "") call = "integer_array(a" i ", " parts[2] ")"
-    else call = (parts[1] == "i" ? "read_integer" : "written_integer") "(a" i ")"
-    passed = passed (i > 1 ? ", " : "") call
+    code = substr(arguments[i], 1, 1)
+    comma = i > 1 ? ", " : ""
+    type = !narrow || code ~ /[c.]/ ? "void*" : code == "i" ? "const int32_t*" : "int32_t*"
+    outer = outer comma type " a" i
+    inner = inner comma "void*"
+    if (type == "void*") {
+      passed = passed comma "a" i
+    } else if (index(arguments[i], ":")) {
+      type = code == "i" ? "read_integers" : "written_integers"
+      arrays = arrays type " w" i "(a" i ", " spelt_length(substr(arguments[i], 3)) "); "
+      usable = usable (usable ? " && w" : "w") i
+      passed = passed comma "w" i
+    } else {
+      passed = passed comma (code == "i" ? "read_integer" : "written_integer") "(a" i ")"
+    }
   }
   if (library == "lapack")
     for (i = 1; i <= count; i++)
@@ -50,26 +61,40 @@ function define(name, threaded, count, arguments, kind,    i, parts, type, prefi
     call = "*result = " call
     type = "void"
   } else if (type != "void") call = "return " call
-  print "OZR_API " type " " prefix name "(" outer ") { " call "; }"
-  if (threaded) print "OZR_API decltype(" prefix name ") " prefix "x" name " __attribute__((alias(\"" prefix name "\")));"
+  if (usable && arguments[count] == "=") arrays = arrays "if (!(" usable ")) { *a" count " = no_memory; return; } "
+  print "OZR_API " type " " prefix name "(" outer ") { " arrays call "; }"
+  if (other_prefix != "")
+    print "OZR_API decltype(" prefix name ") " prefix other_prefix name " __attribute__((alias(\"" prefix name "\")));"
+}
+
+# 32-bit callers go without routines that take functions or arrays of unknown length, and without those that need
+# memory for an array but have no last argument to report that there is none.
+function can_narrow(count, arguments,    i) {
+  for (i = 1; i <= count; i++)
+    if (arguments[i] ~ /^[*f]/ || (arguments[i] ~ /:.*#/ && arguments[count] != "=")) return 0
+  return 1
 }
 
 BEGIN {
-  print "// Made by routines.awk from a list of routines."
-  print "#include \"" (narrow ? "platform/core/narrow_integers.h" : "include/ozr/types.h") "\""
-  print "#include <cstddef>\n\nextern \"C\" {"
+  print "// Made by routines.awk from " library ".routines."
+  print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"include/ozr/types.h\"")
+  print "#include <cstddef>\n"
+  if (narrow) print "using namespace ozr_core;\n"
+  print "extern \"C\" {"
 }
 
 /^[^#]/ {
-  open = index($0, "("); close_ = index($0, ")")
-  delete names; delete list; delete arguments
-  split(substr($0, 1, open - 1), names, " ")
-  count = split(substr($0, open + 1, close_ - open - 1), arguments, " ")
-  kind = substr($0, close_ + 1); gsub(/ /, "", kind)
-  total = spell(names, list)
-  for (n = 1; n <= total; n++) {
-    threaded = sub(/^\+/, "", list[n])
-    define(list[n], threaded, count, arguments, kind)
+  open = index($0, "(")
+  end = match($0, /\)[a-z ]*$/)
+  delete arguments
+  count = split(substr($0, open + 1, end - open - 1), arguments, " ")
+  kind = substr($0, end + 1); gsub(/ /, "", kind)
+  if (narrow && !can_narrow(count, arguments)) next
+  names = split(substr($0, 1, open - 1), name, " ")
+  for (n = 1; n <= names; n++) {
+    plus = index(name[n], "+")
+    letters = spell(substr(name[n], plus + 1), spelt)
+    for (l = 1; l <= letters; l++) define(spelt[l], substr(name[n], 1, plus - 1), count, arguments, kind)
   }
 }
 

@@ -18,7 +18,7 @@ namespace ozr_core {
 //     if (!watch.refused()) break;
 //   }
 class OZR_API allocation_watch {
-public:
+ public:
   explicit allocation_watch(int64_t refuse = 0);  // the n-th request from now; 0 for none
   ~allocation_watch();
   allocation_watch(const allocation_watch&) = delete;
@@ -31,7 +31,7 @@ public:
 // Sets the core's answer to a question, such as "processor class". Kernels name theirs where they ask
 // `tuned`.
 class OZR_API tuned_answer {
-public:
+ public:
   tuned_answer(const char* question, int64_t answer) : tuned_answer(question, 0, answer) {}
   tuned_answer(const char* question, int64_t detail, int64_t answer);
   ~tuned_answer();
@@ -40,14 +40,14 @@ public:
   // Whether anybody asked: a misspelt question steers nothing.
   bool asked() const;
 
-private:
+ private:
   std::string question_;
   int64_t detail_;
 };
 
 // Takes what the core prints, on all channels, instead of the standard streams.
 class OZR_API captured_output {
-public:
+ public:
   captured_output();
   ~captured_output();
   captured_output(const captured_output&) = delete;

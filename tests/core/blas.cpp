@@ -1,7 +1,8 @@
-// The kernels of BLAS under the core's names.
+// BLAS under the core's names: one routine for each kind of argument list and result.
 #include <gtest/gtest.h>
 
 #include <complex>
+#include <cstdint>
 #include <filesystem>
 #include <thread>
 #include <vector>
@@ -12,13 +13,57 @@ extern "C" {
 void ozr_blas_xdgemm(const char*, const char*, const int64_t*, const int64_t*, const int64_t*, const double*,
                      const double*, const int64_t*, const double*, const int64_t*, const double*, double*,
                      const int64_t*);
+void ozr_blas_lp64_xdgemm(const char*, const char*, const int32_t*, const int32_t*, const int32_t*,
+                          const double*, const double*, const int32_t*, const double*, const int32_t*,
+                          const double*, double*, const int32_t*);
+void ozr_blas_zdotc(ozr_complex16*, const int64_t*, const ozr_complex16*, const int64_t*,
+                    const ozr_complex16*, const int64_t*);
+void ozr_blas_lp64_cdotc(ozr_complex8*, const int32_t*, const ozr_complex8*, const int32_t*,
+                         const ozr_complex8*, const int32_t*);
+float ozr_blas_scnrm2(const int64_t*, const ozr_complex8*, const int64_t*);
+double ozr_blas_lp64_dznrm2(const int32_t*, const ozr_complex16*, const int32_t*);
+int32_t ozr_blas_lp64_idamax(const int32_t*, const double*, const int32_t*);
 }
 
 namespace {
 
+TEST(blas, products_in_both_widths_take_letters_of_either_case) {
+  const double a[] = {1, 2, 3, 4, 5, 6}, b[] = {1, 0, 2, 1, 1, 1}, one = 1,
+               ten = 10;                                  // 3 by 2 each, by columns
+  const std::vector<double> expected = {17, 26, 16, 25};  // 10 + transpose of a, times b
+  const int64_t wide[] = {2, 3};
+  const int32_t narrow[] = {2, 3};
+  for (const char* letters : {"TN", "tn"}) {
+    std::vector<double> c(4, 1), d(4, 1);
+    ozr_blas_xdgemm(letters, letters + 1, wide, wide, wide + 1, &one, a, wide + 1, b, wide + 1, &ten,
+                    c.data(), wide);
+    ozr_blas_lp64_xdgemm(letters, letters + 1, narrow, narrow, narrow + 1, &one, a, narrow + 1, b, narrow + 1,
+                         &ten, d.data(), narrow);
+    EXPECT_EQ(c, expected) << letters;
+    EXPECT_EQ(d, expected) << letters;
+  }
+}
+
+TEST(blas, results_come_back_in_their_own_type) {
+  const ozr_complex16 x[] = {{1, 2}, {3, 0}}, y[] = {{0, 1}, {1, 1}};
+  const ozr_complex8 u[] = {{1, 2}, {3, 0}}, v[] = {{0, 1}, {1, 1}};
+  const double reals[] = {1, -7, 3};
+  const int64_t two = 2, step = 1;
+  const int32_t narrow_two = 2, narrow_three = 3, narrow_step = 1;
+  ozr_complex16 wide_dot;
+  ozr_complex8 narrow_dot;
+  ozr_blas_zdotc(&wide_dot, &two, x, &step, y, &step);
+  ozr_blas_lp64_cdotc(&narrow_dot, &narrow_two, u, &narrow_step, v, &narrow_step);
+  EXPECT_EQ(wide_dot, ozr_complex16(5, 4));
+  EXPECT_EQ(narrow_dot, ozr_complex8(5, 4));
+  EXPECT_FLOAT_EQ(ozr_blas_scnrm2(&two, u, &step), std::sqrt(14.0f));
+  EXPECT_DOUBLE_EQ(ozr_blas_lp64_dznrm2(&narrow_two, x, &narrow_step), std::sqrt(14.0));
+  EXPECT_EQ(ozr_blas_lp64_idamax(&narrow_three, reals, &narrow_step), 2);
+}
+
 TEST(blas, products_of_16_threads_at_once_are_right_and_start_no_thread) {
   constexpr int64_t n = 200;
-  const auto multiply = [&](int seed) {
+  const auto wrong_products = [&](int seed) {
     std::vector<double> a(n * n), b(n * n), c(n * n), expected(n * n);
     for (int64_t i = 0; i < n * n; ++i) {
       a[i] = static_cast<double>((i * 7 + seed) % 11) - 5;
@@ -30,7 +75,7 @@ TEST(blas, products_of_16_threads_at_once_are_right_and_start_no_thread) {
     const double one = 1, zero = 0;
     int wrong = 0;
     for (int repeat = 0; repeat < 20; ++repeat) {
-      ozr_blas_xdgemm("N", "n", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n);
+      ozr_blas_xdgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n);
       wrong += c != expected;
     }
     return wrong;
@@ -38,7 +83,7 @@ TEST(blas, products_of_16_threads_at_once_are_right_and_start_no_thread) {
   std::vector<int> wrong(16, -1);
   {
     std::vector<std::jthread> threads;
-    for (int t = 0; t < 16; ++t) threads.emplace_back([&, t] { wrong[t] = multiply(t); });
+    for (int t = 0; t < 16; ++t) threads.emplace_back([&, t] { wrong[t] = wrong_products(t); });
   }
   EXPECT_EQ(wrong, std::vector<int>(16, 0));
   const std::filesystem::directory_iterator tasks("/proc/self/task");

@@ -1,0 +1,150 @@
+// LAPACK under the core's names.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "include/ozr/types.h"
+#include "platform/core/services.h"
+#include "platform/core/test_hooks.h"
+
+extern "C" {
+void ozr_lapack_xdgetrf(const int64_t*, const int64_t*, double*, const int64_t*, int64_t*, int64_t*);
+void ozr_lapack_lp64_dgetrf(const int32_t*, const int32_t*, double*, const int32_t*, int32_t*, int32_t*);
+void ozr_lapack_lp64_dgetrs(const char*, const int32_t*, const int32_t*, const double*, const int32_t*,
+                            const int32_t*, double*, const int32_t*, int32_t*);
+double ozr_lapack_ps_xdlange(const char*, const int64_t*, const int64_t*, const double*, const int64_t*,
+                             double*);
+void ozr_lapack_dlaswp(const int64_t*, double*, const int64_t*, const int64_t*, const int64_t*,
+                       const int64_t*, const int64_t*);
+void ozr_lapack_lp64_dlaswp(const int32_t*, double*, const int32_t*, const int32_t*, const int32_t*,
+                            const int32_t*, const int32_t*);
+void ozr_lapack_zladiv(ozr_complex16*, const ozr_complex16*, const ozr_complex16*);
+void ozr_lapack_dsyevd(const char*, const char*, const int64_t*, double*, const int64_t*, double*, double*,
+                       const int64_t*, int64_t*, const int64_t*, int64_t*);
+int64_t ozr_lapack_ilaenv(const int64_t*, const char*, const char*, const int64_t*, const int64_t*,
+                          const int64_t*, const int64_t*);
+}
+
+namespace {
+
+std::vector<double> scattered(int64_t count) {
+  std::mt19937 source(1);
+  std::uniform_real_distribution<double> number(-1, 1);
+  std::vector<double> values(count);
+  for (double& value : values) value = number(source);
+  return values;
+}
+
+TEST(lapack, callers_with_32_bit_integers_get_the_same_factors) {
+  for (const int64_t n : {5, 200}) {  // pivots on the stack, and in memory of their own
+    const auto narrow_n = static_cast<int32_t>(n);
+    std::vector<double> wide = scattered(n * n), narrow = wide;
+    std::vector<int64_t> wide_pivots(n);
+    std::vector<int32_t> narrow_pivots(n + 1, -5);
+    int64_t wide_info = -1;
+    int32_t narrow_info = -1;
+    ozr_lapack_xdgetrf(&n, &n, wide.data(), &n, wide_pivots.data(), &wide_info);
+    ozr_lapack_lp64_dgetrf(&narrow_n, &narrow_n, narrow.data(), &narrow_n, narrow_pivots.data(),
+                           &narrow_info);
+    EXPECT_EQ(wide_info, 0);
+    EXPECT_EQ(narrow_info, 0);
+    EXPECT_EQ(narrow, wide);
+    EXPECT_TRUE(std::equal(wide_pivots.begin(), wide_pivots.end(), narrow_pivots.begin()));
+    EXPECT_EQ(narrow_pivots.back(), -5) << "written beyond the end";
+
+    // The rows of the original matrix sum up to the right-hand side of a solution of ones.
+    const std::vector<double> a = scattered(n * n);
+    std::vector<double> x(n);
+    for (int64_t i = 0; i < n * n; ++i) x[i % n] += a[i];
+    const int32_t one = 1;
+    ozr_lapack_lp64_dgetrs("n", &narrow_n, &one, narrow.data(), &narrow_n, narrow_pivots.data(), x.data(),
+                           &narrow_n, &narrow_info);
+    for (const double value : x) EXPECT_NEAR(value, 1, 1e-9);
+  }
+}
+
+TEST(lapack, a_refused_copy_of_an_array_is_reported_and_changes_nothing) {
+  const int32_t n = 200;
+  std::vector<double> a = scattered(n * n);
+  std::vector<int32_t> pivots(n, -5);
+  int32_t info = 0;
+  const ozr_core::allocation_watch watch(1);
+  ozr_lapack_lp64_dgetrf(&n, &n, a.data(), &n, pivots.data(), &info);
+  EXPECT_EQ(info, -1002);
+  EXPECT_EQ(a, scattered(n * n));
+  EXPECT_EQ(pivots, std::vector<int32_t>(n, -5));
+}
+
+TEST(lapack, row_interchanges_agree_in_both_widths_and_directions) {
+  const int64_t n = 3, lda = 8, first = 2, last = 6;
+  const int32_t narrow[] = {3, 8, 2, 6};
+  const std::vector<int64_t> pivots = {0, 5, 0, 7, 0, 8, 0, 5, 0, 6, 0, 6};
+  const std::vector<int32_t> narrow_pivots(pivots.begin(), pivots.end());
+  for (const int64_t step : {1, -1, 2, -2}) {
+    // With a step of 1 the pivots that are used lie side by side.
+    const int offset = std::abs(step) == 1 ? 1 : 0;
+    std::vector<int64_t> used = {0, 5, 7, 8, 5, 6};
+    const int64_t* wide_from = offset ? used.data() : pivots.data();
+    const std::vector<int32_t> narrow_used(used.begin(), used.end());
+    const int32_t* narrow_from = offset ? narrow_used.data() : narrow_pivots.data();
+    const auto narrow_step = static_cast<int32_t>(step);
+    std::vector<double> a(lda * n), b;
+    std::iota(a.begin(), a.end(), 0);
+    b = a;
+    ozr_lapack_dlaswp(&n, a.data(), &lda, &first, &last, wide_from, &step);
+    ozr_lapack_lp64_dlaswp(narrow, b.data(), narrow + 1, narrow + 2, narrow + 3, narrow_from, &narrow_step);
+    EXPECT_EQ(b, a) << "step " << step;
+  }
+}
+
+TEST(lapack, functions_and_letters_reach_compiled_fortran) {
+  const double a[] = {3, -4, 0, 12};
+  const int64_t two = 2;
+  double work[2];
+  EXPECT_EQ(ozr_lapack_ps_xdlange("F", &two, &two, a, &two, work), 13);
+  EXPECT_EQ(ozr_lapack_ps_xdlange("i", &two, &two, a, &two, work), 16);
+  EXPECT_EQ(ozr_lapack_ps_xdlange("1", &two, &two, a, &two, work), 12);
+
+  const ozr_complex16 left{1e300, 1e300}, right{2e300, 2e300};
+  ozr_complex16 quotient;
+  ozr_lapack_zladiv(&quotient, &left, &right);
+  EXPECT_EQ(quotient, ozr_complex16(0.5, 0));
+
+  double matrix[] = {2, 1, 1, 2}, values[2], room[64];
+  int64_t integers[16], info = -1;
+  const int64_t length = 64, integer_length = 16;
+  ozr_lapack_dsyevd("V", "U", &two, matrix, &two, values, room, &length, integers, &integer_length, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_NEAR(values[0], 1, 1e-15);
+  EXPECT_NEAR(values[1], 3, 1e-15);
+}
+
+TEST(lapack, an_invalid_argument_is_reported_once_by_name_and_position) {
+  const int32_t n = 2, too_small = 1;
+  double a[4] = {};
+  int32_t pivots[2], info = 0;
+  const ozr_core::captured_output output;
+  ozr_lapack_lp64_dgetrf(&n, &n, a, &too_small, pivots, &info);
+  EXPECT_EQ(info, -4);
+  EXPECT_EQ(output.text(), "DGETRF: argument 4 has an invalid value\n");
+}
+
+TEST(lapack, tuning_answers_come_from_a_test_first_and_from_lapack_last) {
+  const int64_t block_size = 1, longest_run = 17, n = 1000, none = -1;
+  const auto ask = [&](const int64_t& query, const char* routine) {
+    return ozr_lapack_ilaenv(&query, routine, " ", &n, &n, &none, &none);
+  };
+  EXPECT_EQ(ask(block_size, "DGEQRF"), 32);
+  EXPECT_GT(ask(longest_run, "DGETRF"), 0);
+  const ozr_core::tuned_answer set("DGEQRF", block_size, 7);
+  EXPECT_FALSE(set.asked());
+  EXPECT_EQ(ask(block_size, "DGEQRF"), 7);
+  EXPECT_EQ(ask(block_size, "SGEQRF"), 32);
+  EXPECT_TRUE(set.asked());
+}
+
+}  // namespace
