@@ -9,6 +9,7 @@ void core_ozr_serv_free(void* block);
 std::int32_t core_ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
 std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
+std::int32_t core_ozr_blas_ozr_jit_destroy(void* kernel);
 }
 
 namespace ozr::core {
@@ -22,6 +23,9 @@ inline void release(void* block) { core_ozr_serv_free(block); }
 inline bool refused(const void* block, const char* routine) {
   return core_ozr_serv_check_ptr_and_warn(block, routine) != 0;
 }
+
+// Gives back a product kernel that the core generated, or null.
+inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }
 
 inline int processor_class() { return core_ozr_serv_cpu_detect(); }
 

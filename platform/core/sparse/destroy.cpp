@@ -1,0 +1,108 @@
+// Frees a handle with all that the core and the layer have hung on it.
+#include "platform/core/sparse/handle.h"
+
+extern "C" int32_t ozr_blas_ozr_jit_destroy(void* kernel);
+
+namespace ozr_core {
+namespace {
+
+template <class... Blocks>
+void free_all(Blocks*... blocks) {
+  (ozr_serv_free(blocks), ...);
+}
+
+template <class I>
+void free_diagonal(diagonal_record<I>* record) {
+  if (!record) return;
+  free_all(record->diag_pos, record->lower_end, record->upper_start);
+  // A triangle's record may point to the arrays of the matrix itself.
+  if (record->owns_blocks == 1) {
+    free_all(record->diag_values, record->inv_diag, record->block_lu, record->block_pivots,
+             record->spare_blocks[0], record->spare_blocks[1], record->spare_blocks[2],
+             record->spare_blocks[3]);
+  }
+  ozr_serv_free(record);
+}
+
+template <class I>
+void free_copy(packed_copy<I>* copy) {
+  if (copy) free_all(copy->partition, copy->start, copy->index, copy->values, copy->conj_values, copy);
+}
+
+template <class I>
+void free_schedule(solve_schedule<I>* s) {
+  if (!s) return;
+  free_all(s->group_arrays, s->group_counter, s->reduced_offsets_block, s->reduced_lists_block, s->work_block,
+           s->row_mask_block, s->lower_ptr, s->lower_col, s->lower_val, s->upper_ptr, s->upper_col,
+           s->upper_val, s->lower_outer_width, s->spare_arrays[0], s->spare_arrays[1], s->upper_outer_ptr,
+           s->upper_outer_col, s->upper_outer_val, s->inner_lower_ptr, s->inner_lower_col, s->inner_lower_val,
+           s->inner_upper_ptr, s->inner_upper_col, s->inner_upper_val, s->graph_offsets_block,
+           s->graph_lists_block, s->temp_buffer, s);
+}
+
+template <class I>
+void free_smoother(lu_smoother<I>* smoother) {
+  if (!smoother) return;
+  ozr_blas_ozr_jit_destroy(smoother->product_kernel);
+  free_all(smoother->lower_values, smoother->lower_count, smoother->lower_columns, smoother->upper_values,
+           smoother->upper_count, smoother->upper_columns, smoother->work, smoother);
+}
+
+template <class I>
+void free_analysis(analysis_block<I>* block) {
+  if (!block) return;
+  free_copy(block->spare_copies[0]);
+  free_copy(block->spare_copies[1]);
+  free_schedule(block->schedule);
+  free_smoother(block->smoother);
+  free_copy(block->slab_copy);
+  free_copy(block->sliced_copy);
+  free_all(block->partition, block->lower_partition, block->upper_partition, block);
+}
+
+template <class I>
+status destroy(handle<I>* matrix) {
+  if (!matrix) return status::success;
+  if (matrix->format == storage_format::coo) {
+    ozr_serv_free(matrix->storage);
+  } else {
+    free_storage(matrix->storage);
+  }
+  for (storage<I>* made : {matrix->transposed_storage, matrix->lower_storage, matrix->upper_storage}) {
+    free_storage(made);
+  }
+  for (plan_node<I>* node : matrix->plans) {
+    while (node) {
+      plan_node<I>* const next = node->next;
+      ozr_serv_free(node);
+      node = next;
+    }
+  }
+  ozr_serv_free(matrix);
+  return status::success;
+}
+
+}  // namespace
+
+template <class I>
+void free_storage(storage<I>* matrix) {
+  if (!matrix) return;
+  if (matrix->owns_arrays) {
+    if (matrix->row_end != matrix->row_start + 1) ozr_serv_free(matrix->row_end);
+    free_all(matrix->row_start, matrix->col_index, matrix->values);
+  }
+  ozr_serv_free(matrix->conj_values);
+  free_diagonal(matrix->diagonal);
+  free_analysis(matrix->analysis);
+  ozr_serv_free(matrix);
+}
+template void free_storage(storage<int64_t>*);
+template void free_storage(storage<int32_t>*);
+
+}  // namespace ozr_core
+
+#define OZR_EXPORT_DESTROY(w, I)                              \
+  int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix) { \
+    return static_cast<int>(ozr_core::destroy<I>(matrix));    \
+  }
+OZR_FOR_BOTH_WIDTHS(OZR_EXPORT_DESTROY)

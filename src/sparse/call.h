@@ -1,0 +1,30 @@
+// What every routine on a handle does first: it checks its arguments, then looks for a plan that an analysis
+// made.
+#pragma once
+
+#include "src/sparse/descriptor.h"
+#include "src/sparse/records.h"
+
+namespace ozr::sparse {
+
+// T is the element type of the entry point. Operands are the other pointers that mustn't be null.
+template <class T, class I, class... Operands>
+status check_call(const handle<I>* matrix, operation op, const descriptor& how, const Operands*... operands) {
+  if (!matrix || (!operands || ...)) return status::null_argument;
+  if (!is_known(op) || !is_known(how) || matrix->elements != code_of<T>) return status::invalid;
+  return matrix->storage ? status::success : status::failed;
+}
+
+// The first plan that serves the call, or null. A plan whose function is missing (its analysis hasn't run, or
+// refused) is passed over. Routines without dense operands give no layout.
+template <class I>
+const plan_node<I>* find_plan(
+    const plan_node<I>* list, operation op, const descriptor& how, dense_layout layout = {},
+    typename plan_node<I>::function plan_node<I>::*function = &plan_node<I>::callback) {
+  for (; list; list = list->next) {
+    if (list->op == op && list->layout == layout && same_plan(list->how, how) && list->*function) return list;
+  }
+  return nullptr;
+}
+
+}  // namespace ozr::sparse

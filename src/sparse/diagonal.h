@@ -1,0 +1,26 @@
+// What solves and sweeps need to know about the diagonal of a storage.
+#pragma once
+
+#include "src/sparse/records.h"
+
+namespace ozr::sparse {
+
+// Fills the diagonal record of a CSR or BSR storage of the handle with what a call of this kind reads: the
+// positions; for a stored diagonal also the values, with their reciprocals or, of real blocks in the block
+// types, LU factors. What is there already stays, so calls of every kind can follow each other; ask again
+// before each analysis.
+//
+// Sorts the handle's own storage first. Entries that a row stores twice are added up. After a failure the
+// record holds what it held before.
+template <class I>
+status ensure_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how);
+
+// Whether a solve can divide by the stored diagonal that was analysed; if not, callers answer invalid.
+template <class I>
+bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how);
+
+// Lets the diagonal record of a triangle copy point to the values of the storage that it was made from.
+template <class I>
+void lend_diagonal_values(const storage<I>& of, storage<I>* copy);
+
+}  // namespace ozr::sparse

@@ -1,0 +1,98 @@
+// Sorts the indices of every line with their values. Lines are shared out among the threads; each is sorted
+// by one.
+#include "src/sparse/order.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "src/sparse/row_sort.h"
+#include "src/sparse/storage.h"
+
+namespace ozr::sparse {
+namespace {
+
+template <class I>
+bool is_sorted(const row_view<I>& lines) {
+  std::atomic<bool> sorted{true};  // only a hint to the others to stop, until the loop has ended
+  for_row_ranges(lines.lines, lines.total(), [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t line = begin; line < end && sorted.load(std::memory_order_relaxed); ++line) {
+      const I* const first = lines.col_index + lines.begin(line);
+      if (!std::is_sorted(first, first + lines.length(line))) sorted.store(false, std::memory_order_relaxed);
+    }
+  });
+  return sorted.load(std::memory_order_relaxed);
+}
+
+template <class I, class... E>
+void order_lines(const row_view<I>& lines, I* col_index, E*... values) {
+  const std::int64_t size = lines.entry_size;
+  for_row_ranges(lines.lines, lines.total() * size, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t line = begin; line < end; ++line) {
+      const std::int64_t first = lines.begin(line);
+      sort_row(col_index + first, lines.length(line), companion<E>{values + first * size, size}...);
+    }
+  });
+}
+
+}  // namespace
+
+template <class I>
+void order_rows(storage_format format, element_code elements, storage<I>& matrix) {
+  const row_view<I> lines(format, matrix);
+  with_moved_element(elements, status::unsupported, [&]<class T>() {
+    T* const values = static_cast<T*>(matrix.values);
+    T* const conj_values = static_cast<T*>(matrix.conj_values);
+    if (values && conj_values) {
+      order_lines(lines, matrix.col_index, values, conj_values);
+    } else if (values || conj_values) {
+      order_lines(lines, matrix.col_index, values ? values : conj_values);
+    } else {
+      order_lines(lines, matrix.col_index);
+    }
+    return status::success;
+  });
+}
+
+template <class I>
+status ensure_sorted(handle<I>& matrix) {
+  if (!matrix.storage) return status::failed;
+  storage<I>& own = *matrix.storage;
+  if (!has_lines(matrix.format) || own.sorted) return status::success;
+  if (!is_sorted(row_view<I>(matrix))) {
+    if (!own.owns_arrays) {
+      const status copied = take_own_arrays(matrix);
+      if (copied != status::success) return copied;
+    }
+    order_rows(matrix.format, matrix.elements, own);
+  }
+  own.sorted = 1;
+  return status::success;
+}
+
+namespace {
+
+template <class I>
+status order(handle<I>* matrix) {
+  if (!matrix) return status::null_argument;
+  return with_value_type(matrix->elements, status::failed, [&]<class>() {
+    if (!has_lines(matrix->format)) return status::unsupported;
+    if (!matrix->storage) return status::failed;
+    order_rows(matrix->format, matrix->elements, *matrix->storage);
+    return status::success;
+  });
+}
+
+}  // namespace
+
+#define OZR_INSTANTIATE(w, I)                                          \
+  template void order_rows(storage_format, element_code, storage<I>&); \
+  template status ensure_sorted(handle<I>&);
+OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse
+
+#define OZR_EXPORT(w, I)                                    \
+  int ozr_sparse_order_##w(ozr_sparse_matrix_##w* matrix) { \
+    return static_cast<int>(ozr::sparse::order<I>(matrix)); \
+  }
+OZR_FOR_BOTH_WIDTHS(OZR_EXPORT)

@@ -1,0 +1,316 @@
+// The records behind a sparse handle. The core makes and destroys them, the layer reads and extends them, so
+// that both sides include this file: it holds types and codes, and no function.
+//
+// Everything that a record owns comes from the core's allocator. Positions count entries from 0, whatever the
+// index base; arrays of elements have no type here, since the handle alone knows it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "ozr/sparse.h"
+#include "src/core/operation.h"
+
+namespace ozr::sparse {
+
+enum class status : std::int32_t {
+  success = OZR_SPARSE_SUCCESS,
+  null_argument = OZR_SPARSE_NULL_ARGUMENT,
+  no_memory = OZR_SPARSE_NO_MEMORY,
+  invalid = OZR_SPARSE_INVALID,
+  failed = OZR_SPARSE_FAILED,
+  unsupported = OZR_SPARSE_UNSUPPORTED
+};
+
+enum class storage_format : std::int32_t { coo = 0, csr = 1, csc = 2, bsr = 3 };
+
+// The element types by their letters.
+enum class element_code : std::int32_t { d = 0, s = 1, z = 2, c = 3 };
+template <class T>
+inline constexpr element_code code_of = element_code::d;
+template <>
+inline constexpr element_code code_of<float> = element_code::s;
+template <>
+inline constexpr element_code code_of<ozr_complex16> = element_code::z;
+template <>
+inline constexpr element_code code_of<ozr_complex8> = element_code::c;
+
+static_assert(static_cast<int>(operation::plain) == OZR_SPARSE_PLAIN &&
+              static_cast<int>(operation::transposed) == OZR_SPARSE_TRANSPOSED &&
+              static_cast<int>(operation::conj_transposed) == OZR_SPARSE_CONJ_TRANSPOSED);
+
+enum class matrix_type : std::int32_t {
+  general = OZR_SPARSE_GENERAL,
+  symmetric = OZR_SPARSE_SYMMETRIC,
+  hermitian = OZR_SPARSE_HERMITIAN,
+  triangular = OZR_SPARSE_TRIANGULAR,
+  diagonal = OZR_SPARSE_DIAGONAL,
+  block_triangular = OZR_SPARSE_BLOCK_TRIANGULAR,
+  block_diagonal = OZR_SPARSE_BLOCK_DIAGONAL
+};
+enum class fill_mode : std::int32_t {
+  lower = OZR_SPARSE_LOWER,
+  upper = OZR_SPARSE_UPPER,
+  full = OZR_SPARSE_FULL
+};
+enum class diagonal_kind : std::int32_t {
+  stored = OZR_SPARSE_STORED_DIAGONAL,
+  unit = OZR_SPARSE_UNIT_DIAGONAL
+};
+enum class dense_layout : std::int32_t {
+  row_major = OZR_SPARSE_ROW_MAJOR,
+  column_major = OZR_SPARSE_COLUMN_MAJOR
+};
+enum class memory_hint : std::int32_t { no_copies = OZR_SPARSE_NO_COPIES, copies = OZR_SPARSE_COPIES };
+
+// How a call reads the matrix. Which fields count depends on the type; the others may hold anything.
+struct descriptor {
+  matrix_type type;
+  fill_mode fill;
+  diagonal_kind diagonal;
+};
+
+// One announced call, in the list of its routine. The core links the nodes, an analysis writes the functions,
+// and the routine calls them.
+template <class I>
+struct plan_node {
+  using function = void (*)();  // each routine knows the real signature
+
+  operation op;
+  descriptor how;
+  I expected_calls;
+  dense_layout layout;  // of the dense operands of mm and trsm; 0 for the others
+  I dense_columns;
+  function callback;     // null until an analysis has prepared the call
+  function mv_callback;  // of symgs: the step that multiplies, too
+  plan_node* next;
+  function row_major_kernel;  // of mm
+  function column_major_kernel;
+};
+
+// What an analysis knows about the diagonal of a storage. An array that is null hasn't been asked for yet.
+template <class I>
+struct diagonal_record {
+  I analysed;
+  I missing_count;   // rows that store no diagonal entry
+  I zero_count;      // diagonal elements that are zero
+  I singular_count;  // diagonal blocks that have no inverse
+  I owns_blocks;     // 0: the eight arrays behind the positions belong to another record
+
+  I* diag_pos;     // position of the diagonal entry, -1 where there is none
+  I* lower_end;    // position of the first entry with column >= row
+  I* upper_start;  // position of the first entry with column > row
+
+  void* diag_values;  // the diagonal entries (blocks), in the storage's block layout
+  void* inv_diag;     // reciprocals of the diagonal elements, 0 for 0
+  void* block_lu;     // LU factors of the diagonal blocks, column-major
+  std::int64_t* block_pivots;
+  void* spare_blocks[4];
+};
+
+// Rows [bounds[i], bounds[i + 1]) are part i.
+template <class I>
+struct row_partition {
+  I bounds[1023];
+  I parts;
+};
+
+// A copy of a CSR matrix for products, in slices of several rows or in slabs of diagonals. It owns its five
+// arrays.
+template <class I>
+struct packed_copy {
+  I count;   // of slices or slabs
+  I height;  // rows of a slice; of a slab copy: rows of the last, incomplete slab
+  row_partition<I>* partition;
+  I* start;
+  I* index;  // columns or, of slabs, diagonals
+  void* values;
+  void* conj_values;
+};
+
+// The strictly lower and the strictly upper blocks of a BSR matrix, apart from each other.
+template <class I>
+struct lu_smoother {
+  I block_rows;
+  I block_columns;
+  I block_size;
+  I kernel_arguments[2];  // always 0
+
+  void* lower_values;
+  I* lower_count;  // of each block row, then the total
+  I* lower_columns;
+  void* upper_values;  // from the last block row to the first
+  I* upper_count;
+  I* upper_columns;
+  void* work;
+  I keeps_structure;
+  void* product_kernel;
+};
+
+// A triangle cut for the scheduled solves and sweeps. Groups are runs of rows, the units that depend on each
+// other; tasks are lists of groups that one thread solves in order; slices are slice_rows rows of a group,
+// packed together. Arrays marked * are owned; the others lie inside of them.
+template <class I>
+struct solve_schedule {
+  I columns;
+  I rows;
+  I part_count;  // parts of the analysis' own loops
+  I slice_rows;
+  I group_count;
+  I task_count;
+
+  I* group_row_start;
+  I* group_task;  // entry g + 1 is the task of group g
+  I* task_group_start;
+  I* group_list;
+  I* group_list_copy;
+  I* group_arrays;   // * the five above
+  I* group_counter;  // * what each group still waits for
+  I* succ_start;
+  I* pred_start;
+  I* walk_range;
+  I* walk_order;
+  I* reduced_offsets_block;  // * succ_start and pred_start
+  I* pred_list;
+  I* succ_list;
+  I* reduced_lists_block;  // * pred_list and succ_list
+  void* work_vector;
+  void* work_vector2;
+  void* work_block;     // * both work vectors
+  I* inner_lower_mask;  // bit k: row k of the slice has an entry in this column
+  I* inner_upper_mask;
+  I* task_first_slice;
+  I* walk_first_slice;
+  I* row_mask_block;  // * the two masks and task_first_slice
+
+  I dense_inner;     // 0: the parts inside a slice are kept by rows
+  I regular_slices;  // 1: all slices are full, with one inner diagonal next to the main one
+  I slice_count;
+
+  I* lower_ptr;           // *
+  I* lower_col;           // *
+  void* lower_val;        // *
+  I* upper_ptr;           // *
+  I* upper_col;           // *
+  void* upper_val;        // *
+  I* lower_outer_width;   // *
+  void* spare_arrays[2];  // *
+  I* upper_outer_ptr;     // * in reverse order of slices
+  I* upper_outer_col;     // *
+  void* upper_outer_val;  // *
+  I* inner_lower_ptr;     // *
+  I* inner_lower_col;     // *
+  void* inner_lower_val;  // *
+  I* inner_upper_ptr;     // *
+  I* inner_upper_col;     // *
+  void* inner_upper_val;  // *
+
+  I* part_marks;
+  I* graph_offsets_block;  // *
+  I* graph_lists_block;    // *
+  std::int64_t busy;       // 1 while a solve uses the counters and the work vectors
+  std::int64_t spare_count;
+  void* temp_buffer;  // *
+};
+
+// What the analyses of a storage made. It owns every record in it.
+template <class I>
+struct analysis_block {
+  packed_copy<I>* spare_copies[2];
+  solve_schedule<I>* schedule;
+  lu_smoother<I>* smoother;
+  row_partition<I>* partition;
+  row_partition<I>* lower_partition;
+  row_partition<I>* upper_partition;
+  packed_copy<I>* slab_copy;
+  packed_copy<I>* sliced_copy;
+};
+
+// A matrix in CSR, CSC or BSR form; a "line" below is a row, a column or a block row. Loops read it through
+// row_view.
+template <class I>
+struct storage {
+  I sorted;  // 1: no index in a line is smaller than the one before; 0: unknown
+  I rows;    // of BSR: block rows
+  I columns;
+  I nnz;  // entries; of BSR: blocks
+  I index_base;
+  I block_size;    // of BSR; others hold 0 or 1
+  I block_layout;  // 0: blocks are row-major; 1: column-major
+  I layout_code;   // of BSR: block_layout xor index_base
+  I owns_arrays;   // 0: row_start, row_end, col_index and values are the caller's
+  I three_array;   // 1: row_end is row_start + 1, in one array
+
+  I* row_start;
+  I* row_end;
+  I* col_index;
+  void* values;       // null: a pattern
+  void* conj_values;  // made on demand, always owned
+  diagonal_record<I>* diagonal;
+  analysis_block<I>* analysis;
+};
+
+template <class I>
+struct coo_storage {
+  I rows;
+  I columns;
+  I nnz;
+  I index_base;
+  std::int64_t reserved;
+  I* row_index;
+  I* col_index;
+  void* values;
+};
+
+// The lists of announced calls, in the order in which the optimise step walks them.
+enum plan_list {
+  trsv_plans,
+  trsm_plans,
+  mv_plans,
+  dotmv_plans,
+  mm_plans,
+  symgs_plans,
+  lu_smoother_plans,
+  plan_list_count
+};
+
+template <class I>
+struct handle {
+  element_code elements;
+  storage_format format;
+  std::int32_t index_base;
+  memory_hint memory;
+  std::int32_t processor_class;
+  I rows;
+  I columns;
+  I slice_rows;   // rows of a slice in a solve schedule; below 1 means 8
+  I layout_code;  // of the storage
+
+  sparse::storage<I>* storage;             // of a COO handle: a coo_storage
+  sparse::storage<I>* transposed_storage;  // in the handle's own format
+  sparse::storage<I>* lower_storage;       // the whole symmetric matrix, from its lower triangle: triangle.h
+  sparse::storage<I>* upper_storage;       // the same from its upper triangle
+  void* reserved[2];
+  plan_node<I>* plans[plan_list_count];
+  void* qr_state;
+};
+
+// The core may be another build than the layer: sizes and places are fixed.
+struct sizes {
+  std::size_t handle, handle_storage, storage, coo_storage, diagonal_record, schedule, smoother, packed_copy,
+      partition;
+  bool operator==(const sizes&) const = default;
+};
+template <class I>
+inline constexpr sizes sizes_of = {
+    sizeof(handle<I>),      offsetof(handle<I>, storage), sizeof(storage<I>),
+    sizeof(coo_storage<I>), sizeof(diagonal_record<I>),   sizeof(solve_schedule<I>),
+    sizeof(lu_smoother<I>), sizeof(packed_copy<I>),       sizeof(row_partition<I>)};
+static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 448, 112, 56, 8192});
+static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 416, 96, 48, 4096});
+
+}  // namespace ozr::sparse
+
+// What the opaque pointers of the C interface lead to.
+struct ozr_sparse_matrix_i8 : ozr::sparse::handle<std::int64_t> {};
+struct ozr_sparse_matrix_i4 : ozr::sparse::handle<std::int32_t> {};

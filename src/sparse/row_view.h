@@ -1,0 +1,72 @@
+// The lines of a storage as every loop sees them: rows of a CSR matrix, columns of a CSC matrix, block rows
+// of a BSR matrix, whether a line ends where the next one starts or has an end of its own.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "src/sparse/records.h"
+
+namespace ozr::sparse {
+
+// Whether a format keeps its entries in lines. Codes come from records that others may have made.
+constexpr bool has_lines(storage_format format) {
+  return format == storage_format::csr || format == storage_format::csc || format == storage_format::bsr;
+}
+
+template <class I>
+struct row_view {
+  std::int64_t lines = 0;
+  std::int64_t width = 0;  // a line's indices lie in [0, width)
+  std::int64_t base = 0;   // of the arrays; everything that is asked below counts from 0
+  std::int64_t block_size = 1;
+  std::int64_t entry_size = 1;  // elements of one entry
+  const I* row_start = nullptr;
+  const I* row_end = nullptr;
+  const I* col_index = nullptr;
+  bool contiguous = true;  // each line ends where the next one starts
+
+  row_view() = default;
+
+  // Lines of single elements that lie one behind the other.
+  row_view(std::int64_t lines, std::int64_t width, std::int64_t base, const I* row_start, const I* col_index)
+      : lines(lines),
+        width(width),
+        base(base),
+        row_start(row_start),
+        row_end(row_start + 1),
+        col_index(col_index) {}
+
+  row_view(storage_format format, const storage<I>& from)
+      : lines(format == storage_format::csc ? from.columns : from.rows),
+        width(format == storage_format::csc ? from.rows : from.columns),
+        base(from.index_base),
+        block_size(format == storage_format::bsr ? from.block_size : 1),
+        entry_size(block_size * block_size),
+        row_start(from.row_start),
+        row_end(from.three_array && from.row_start ? from.row_start + 1 : from.row_end),
+        col_index(from.col_index),
+        contiguous(from.three_array) {}
+
+  // The matrix of a CSR, CSC or BSR handle.
+  explicit row_view(const handle<I>& matrix) : row_view(matrix.format, *matrix.storage) {}
+
+  std::int64_t begin(std::int64_t line) const { return row_start[line] - base; }
+  // A line that ends before it starts is empty.
+  std::int64_t length(std::int64_t line) const {
+    return std::max<std::int64_t>(std::int64_t{row_end[line]} - row_start[line], 0);
+  }
+  std::int64_t end(std::int64_t line) const { return begin(line) + length(line); }
+  std::int64_t column(std::int64_t position) const { return col_index[position] - base; }
+
+  // Entries of all lines. Quick where the lines lie one behind the other, else a pass over them.
+  std::int64_t total() const {
+    if (lines <= 0) return 0;
+    if (contiguous) return std::int64_t{row_start[lines]} - row_start[0];
+    std::int64_t entries = 0;
+    for (std::int64_t line = 0; line < lines; ++line) entries += length(line);
+    return entries;
+  }
+};
+
+}  // namespace ozr::sparse

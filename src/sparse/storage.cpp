@@ -1,0 +1,187 @@
+#include "src/sparse/storage.h"
+
+#include <algorithm>
+
+namespace ozr::sparse {
+namespace {
+
+template <class... Blocks>
+void free_all(Blocks*... blocks) {
+  (core::release(blocks), ...);
+}
+
+template <class I>
+void free_own_arrays(storage<I>& matrix) {
+  if (matrix.owns_arrays) {
+    const bool one_array = matrix.row_end == matrix.row_start + 1;
+    free_all(one_array ? nullptr : matrix.row_end, matrix.row_start, matrix.col_index, matrix.values);
+  }
+  core::release(matrix.conj_values);
+}
+
+// Moves analysed positions along with lines that will start elsewhere. Lines without a diagonal entry keep
+// -1.
+template <class I>
+void shift_positions(diagonal_record<I>* record, const row_view<I>& lines, const I* new_start) {
+  if (!record) return;
+  for (I* positions : {record->diag_pos, record->lower_end, record->upper_start}) {
+    if (!positions) continue;
+    for (std::int64_t line = 0; line < lines.lines; ++line) {
+      if (positions[line] >= 0) positions[line] += new_start[line] - lines.row_start[line];
+    }
+  }
+}
+
+}  // namespace
+
+template <class I>
+void release(diagonal_record<I>* record) {
+  if (!record) return;
+  free_all(record->diag_pos, record->lower_end, record->upper_start);
+  if (record->owns_blocks == 1) {
+    free_all(record->diag_values, record->inv_diag, record->block_lu, record->block_pivots);
+    for (void* block : record->spare_blocks) core::release(block);
+  }
+  core::release(record);
+}
+
+template <class I>
+void release(packed_copy<I>* copy) {
+  if (copy) free_all(copy->partition, copy->start, copy->index, copy->values, copy->conj_values, copy);
+}
+
+template <class I>
+void release(lu_smoother<I>* smoother) {
+  if (!smoother) return;
+  free_all(smoother->lower_values, smoother->lower_count, smoother->lower_columns, smoother->upper_values,
+           smoother->upper_count, smoother->upper_columns, smoother->work);
+  core::release_kernel(smoother->product_kernel);
+  core::release(smoother);
+}
+
+template <class I>
+void release(solve_schedule<I>* schedule) {
+  if (!schedule) return;
+  const solve_schedule<I>& s = *schedule;
+  free_all(s.group_arrays, s.group_counter, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
+           s.row_mask_block, s.graph_offsets_block, s.graph_lists_block, s.temp_buffer);
+  free_all(s.lower_ptr, s.lower_col, s.lower_val, s.upper_ptr, s.upper_col, s.upper_val);
+  free_all(s.lower_outer_width, s.spare_arrays[0], s.spare_arrays[1]);
+  free_all(s.upper_outer_ptr, s.upper_outer_col, s.upper_outer_val);
+  free_all(s.inner_lower_ptr, s.inner_lower_col, s.inner_lower_val);
+  free_all(s.inner_upper_ptr, s.inner_upper_col, s.inner_upper_val);
+  core::release(schedule);
+}
+
+template <class I>
+void release(row_partition<I>* partition) {
+  core::release(partition);
+}
+
+template <class I>
+void release(analysis_block<I>* block) {
+  if (!block) return;
+  for (auto* copy : {block->spare_copies[0], block->spare_copies[1], block->slab_copy, block->sliced_copy}) {
+    release(copy);
+  }
+  release(block->schedule);
+  release(block->smoother);
+  free_all(block->partition, block->lower_partition, block->upper_partition, block);
+}
+
+template <class I>
+void release(storage<I>* matrix) {
+  if (!matrix) return;
+  free_own_arrays(*matrix);
+  release(matrix->diagonal);
+  release(matrix->analysis);
+  core::release(matrix);
+}
+
+template <class I>
+record_owner<storage<I>> new_storage() {
+  record_owner<storage<I>> matrix = new_record<storage<I>>();
+  if (!matrix) return nullptr;
+  matrix->owns_arrays = 1;
+  if (!ensure_diagonal_record(*matrix) || !ensure_analysis_block(*matrix)) return nullptr;
+  return matrix;
+}
+
+template <class I>
+bool ensure_diagonal_record(storage<I>& matrix) {
+  if (matrix.diagonal) return true;
+  record_owner<diagonal_record<I>> record = new_record<diagonal_record<I>>();
+  if (!record) return false;
+  record->owns_blocks = 1;
+  matrix.diagonal = record.release();
+  return true;
+}
+
+template <class I>
+bool ensure_analysis_block(storage<I>& matrix) {
+  if (!matrix.analysis) matrix.analysis = new_record<analysis_block<I>>().release();
+  return matrix.analysis != nullptr;
+}
+
+template <class I, class T>
+void install_arrays(storage<I>& matrix, line_arrays<I, T>& arrays) {
+  free_own_arrays(matrix);
+  matrix.row_start = arrays.row_start.release_to_owner();
+  matrix.row_end = matrix.row_start + 1;
+  matrix.col_index = arrays.col_index.release_to_owner();
+  matrix.values = arrays.values.release_to_owner();
+  matrix.conj_values = nullptr;
+  matrix.three_array = 1;
+  matrix.owns_arrays = 1;
+}
+
+template <class I, class T>
+bool gather_rows(const row_view<I>& lines, const T* values, line_arrays<I, T>& arrays) {
+  const std::int64_t entries = lines.total(), size = lines.entry_size;
+  if (!arrays.allocate(lines.lines, entries, size, values != nullptr)) return false;
+  I* const start = arrays.row_start.data();
+  start[0] = static_cast<I>(lines.base);
+  for (std::int64_t line = 0; line < lines.lines; ++line)
+    start[line + 1] = start[line] + static_cast<I>(lines.length(line));
+  for_row_ranges(lines.lines, entries * size, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t line = begin; line < end; ++line) {
+      const std::int64_t from = lines.begin(line), to = start[line] - lines.base, length = lines.length(line);
+      std::copy_n(lines.col_index + from, length, arrays.col_index.data() + to);
+      if (values) std::copy_n(values + from * size, length * size, arrays.values.data() + to * size);
+    }
+  });
+  return true;
+}
+
+template <class I>
+status take_own_arrays(handle<I>& matrix) {
+  return with_moved_element(matrix.elements, status::unsupported, [&]<class T>() {
+    storage<I>& own = *matrix.storage;
+    const row_view<I> lines(matrix);
+    line_arrays<I, T> arrays;
+    if (!gather_rows(lines, static_cast<const T*>(own.values), arrays)) return status::no_memory;
+    shift_positions(own.diagonal, lines, arrays.row_start.data());
+    install_arrays(own, arrays);
+    return status::success;
+  });
+}
+
+#define OZR_INSTANTIATE_ARRAYS(p, T, w, I)                       \
+  template void install_arrays(storage<I>&, line_arrays<I, T>&); \
+  template bool gather_rows(const row_view<I>&, const T*, line_arrays<I, T>&);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_ARRAYS)
+#define OZR_INSTANTIATE(w, I)                         \
+  template void release(diagonal_record<I>*);         \
+  template void release(packed_copy<I>*);             \
+  template void release(lu_smoother<I>*);             \
+  template void release(solve_schedule<I>*);          \
+  template void release(row_partition<I>*);           \
+  template void release(analysis_block<I>*);          \
+  template void release(storage<I>*);                 \
+  template record_owner<storage<I>> new_storage<I>(); \
+  template bool ensure_diagonal_record(storage<I>&);  \
+  template bool ensure_analysis_block(storage<I>&);   \
+  template status take_own_arrays(handle<I>&);
+OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse

@@ -1,0 +1,190 @@
+// The lines are cut into parts of about equal numbers of entries. Each part counts its entries by column;
+// from these counts follows where each part's entries go in every line of the result, so that all parts can
+// write at once.
+#include "src/sparse/transpose.h"
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+#include <utility>
+
+#include "src/runtime/element.h"
+#include "src/runtime/share.h"
+
+namespace ozr::sparse {
+namespace {
+
+template <class I>
+range share_lines(std::int64_t part, std::int64_t parts, const row_view<I>& lines) {
+  if (lines.contiguous) return share_by_entries(part, parts, lines.row_start, lines.lines);
+  return share(part, parts, lines.lines);
+}
+
+// Element (r, c) of a block becomes element (c, r). That swap is the same in both block layouts.
+template <class T>
+void transpose_block(const T* from, T* to, std::int64_t block_size, bool conjugated) {
+  for (std::int64_t r = 0; r < block_size; ++r) {
+    for (std::int64_t c = 0; c < block_size; ++c) {
+      const T element = from[r * block_size + c];
+      to[c * block_size + r] = conjugated ? conjugate(element) : element;
+    }
+  }
+}
+
+}  // namespace
+
+template <class I, class T>
+status transpose_arrays(const row_view<I>& lines, const T* values, bool conjugated, repeated_entries repeated,
+                        std::int64_t parts, line_arrays<I, T>& result) {
+  const std::int64_t entries = lines.total(), columns = lines.width;
+  // Each part has a counter for every column: no more of them together than there are entries.
+  parts = entries < least_shared_entries
+              ? 1
+              : std::clamp<std::int64_t>(entries / std::max<std::int64_t>(columns, 1), 1, parts);
+  workspace<I> places(parts * columns);
+  workspace<std::int64_t> range_start(parts + 1);
+  if (!places || !range_start || !result.allocate(columns, entries, lines.entry_size, values != nullptr)) {
+    return status::no_memory;
+  }
+
+  std::atomic<bool> outside{false};  // the end of the loop orders it
+  parallel_run(parts, [&](std::int64_t part) {
+    I* const count = places.data() + part * columns;
+    std::fill_n(count, columns, I{0});
+    const range own = share_lines(part, parts, lines);
+    for (std::int64_t line = own.begin; line < own.end; ++line) {
+      for (std::int64_t p = lines.begin(line), end = lines.end(line); p < end; ++p) {
+        const std::int64_t column = lines.column(p);
+        if (column < 0 || column >= columns) return outside.store(true, std::memory_order_relaxed);
+        ++count[column];
+      }
+    }
+  });
+  if (outside.load(std::memory_order_relaxed)) return status::invalid;
+
+  // Counts become places: of a column's entries those of the first part come first.
+  parallel_run(parts, [&](std::int64_t part) {
+    const range own = share(part, parts, columns);
+    std::int64_t sum = 0;
+    for (std::int64_t other = 0; other < parts; ++other) {
+      const I* const count = places.data() + other * columns;
+      sum = std::accumulate(count + own.begin, count + own.end, sum);
+    }
+    range_start[part + 1] = sum;
+  });
+  range_start[0] = 0;
+  std::partial_sum(range_start.begin(), range_start.end(), range_start.begin());
+  parallel_run(parts, [&](std::int64_t part) {
+    const range own = share(part, parts, columns);
+    std::int64_t next = range_start[part];
+    for (std::int64_t column = own.begin; column < own.end; ++column) {
+      result.row_start[column] = static_cast<I>(next + lines.base);
+      for (std::int64_t other = 0; other < parts; ++other) {
+        next += std::exchange(places[other * columns + column], static_cast<I>(next));
+      }
+    }
+  });
+  result.row_start[columns] = static_cast<I>(entries + lines.base);
+
+  parallel_run(parts, [&](std::int64_t part) {
+    I* const place = places.data() + part * columns;
+    const range own = share_lines(part, parts, lines);
+    for (std::int64_t line = own.begin; line < own.end; ++line) {
+      const std::int64_t begin = lines.begin(line), length = lines.length(line);
+      for (std::int64_t i = 0; i < length; ++i) {
+        const std::int64_t from = repeated == repeated_entries::reversed ? begin + length - 1 - i : begin + i;
+        const std::int64_t to = place[lines.column(from)]++;
+        result.col_index[to] = static_cast<I>(line + lines.base);
+        if (values) {
+          transpose_block(values + from * lines.entry_size, result.values.data() + to * lines.entry_size,
+                          lines.block_size, conjugated);
+        }
+      }
+    }
+  });
+  return status::success;
+}
+
+namespace {
+
+// The elements of a matrix, conjugated.
+template <class T>
+workspace<T> conjugated_copy(const T* values, std::int64_t count) {
+  workspace<T> copy = storage_array<T>(count);
+  if (!copy) return copy;
+  for_row_ranges(count, count, [&](std::int64_t begin, std::int64_t end) {
+    std::transform(values + begin, values + end, copy.data() + begin, conjugate<T>);
+  });
+  return copy;
+}
+
+// Adds the value array that the operation needs to a transposed storage, from the other one.
+template <class T, class I>
+status complete_values(const handle<I>& matrix, operation op) {
+  storage<I>& transposed = *matrix.transposed_storage;
+  if (!is_complex<T> || !matrix.storage->values || op == operation::plain) return status::success;
+  const bool conjugated = op == operation::conj_transposed;
+  void*& wanted = conjugated ? transposed.conj_values : transposed.values;
+  const void* const other = conjugated ? transposed.values : transposed.conj_values;
+  if (wanted) return status::success;
+  if (!other) return status::failed;
+  const row_view<I> lines(matrix.format, transposed);
+  wanted = conjugated_copy(static_cast<const T*>(other), lines.total() * lines.entry_size).release_to_owner();
+  return wanted ? status::success : status::no_memory;
+}
+
+template <class T, class I>
+status build_transposed(handle<I>& matrix, operation op) {
+  const storage<I>& own = *matrix.storage;
+  const bool conjugated = is_complex<T> && op == operation::conj_transposed;
+  record_owner<storage<I>> transposed = new_storage<I>();
+  if (!transposed) return status::no_memory;
+  line_arrays<I, T> arrays;
+  const status built = transpose_arrays(row_view<I>(matrix), static_cast<const T*>(own.values), conjugated,
+                                        repeated_entries::reversed, thread_budget(), arrays);
+  if (built != status::success) return built;
+
+  install_arrays(*transposed, arrays);
+  if (conjugated) std::swap(transposed->values, transposed->conj_values);
+  transposed->sorted = 1;
+  transposed->rows = own.columns;
+  transposed->columns = own.rows;
+  transposed->index_base = own.index_base;
+  transposed->block_size = 1;
+  if (matrix.format == storage_format::bsr) {
+    transposed->block_size = own.block_size;
+    transposed->block_layout = own.block_layout;
+    transposed->layout_code = own.block_size > 1 ? own.block_layout ^ own.index_base : 0;
+  }
+  const row_view<I> lines(matrix.format, *transposed);
+  transposed->nnz = static_cast<I>(lines.total());
+  matrix.transposed_storage = transposed.release();
+  return status::success;
+}
+
+}  // namespace
+
+template <class I>
+status ensure_transposed(handle<I>& matrix, operation op) {
+  if (!has_lines(matrix.format)) return status::unsupported;
+  if (!matrix.storage) return status::failed;
+  return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
+    return matrix.transposed_storage ? complete_values<T>(matrix, op) : build_transposed<T>(matrix, op);
+  });
+}
+
+#define OZR_INSTANTIATE_ARRAYS(p, T, w, I)                                                             \
+  template status transpose_arrays(const row_view<I>&, const T*, bool, repeated_entries, std::int64_t, \
+                                   line_arrays<I, T>&);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_ARRAYS)
+#define OZR_INSTANTIATE(w, I) template status ensure_transposed(handle<I>&, operation);
+OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse
+
+#define OZR_EXPORT(w, I)                                                                     \
+  int ozr_sparse_transposeMatrix_##w(ozr_sparse_matrix_##w* matrix, int32_t op) {            \
+    if (!matrix) return OZR_SPARSE_NULL_ARGUMENT;                                            \
+    return static_cast<int>(ozr::sparse::ensure_transposed<I>(*matrix, ozr::operation{op})); \
+  }
+OZR_FOR_BOTH_WIDTHS(OZR_EXPORT)
