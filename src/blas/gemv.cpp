@@ -2,6 +2,7 @@
 // its own from the rows or columns of A that belong to it, and applies beta there.
 
 #include "ozr/blas.h"
+#include "src/blas/drivers.h"
 #include "src/blas/split.h"
 #include "src/core/blas.h"
 #include "src/runtime/budget.h"
@@ -19,6 +20,8 @@ std::int64_t parts_for(std::int64_t m, std::int64_t n, std::int64_t outputs) {
   if (outputs < shortest_split_output) return 1;
   return std::clamp<std::int64_t>(m * n / elements_per_part, 1, machine_cores());
 }
+
+}  // namespace
 
 template <class T>
 void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, std::int64_t lda, const T* x,
@@ -38,10 +41,10 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   });
 }
 
-}  // namespace
 }  // namespace ozr::blas
 
 #define OZR_EXPORT_GEMV(p, T)                                                                                \
+  template decltype(ozr::blas::gemv<T>) ozr::blas::gemv<T>;                                                  \
   void ozr_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, \
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,          \
                           const int64_t* incy) {                                                             \

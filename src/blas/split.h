@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 
+#include "src/runtime/options.h"
 #include "src/runtime/share.h"
 
 namespace ozr::blas {
@@ -13,6 +15,57 @@ namespace ozr::blas {
 template <class T>
 constexpr T* at_slice(T* vector, std::int64_t increment, range slice, std::int64_t n) {
   return vector + (increment >= 0 ? slice.begin * increment : (slice.end - n) * increment);
+}
+
+// The address of element (row, column) of op(A).
+template <class T>
+constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::int64_t column) {
+  return trans == transpose::no ? a + row + column * lda : a + column + row * lda;
+}
+
+// How many parts are worth their start in a level-3 routine that makes `work` multiplications.
+constexpr std::int64_t parts_for_work(std::int64_t work, std::int64_t threads) {
+  constexpr std::int64_t least_work = 1 << 18;
+  return std::clamp<std::int64_t>(work / least_work, 1, threads);
+}
+
+// The same for a routine that is cut into lines, rows or columns. A part gets 4 of them at least: kernels
+// compute that many together.
+constexpr std::int64_t parts_for_lines(std::int64_t lines, std::int64_t work, std::int64_t threads) {
+  constexpr std::int64_t least_lines = 4;
+  return std::clamp<std::int64_t>(lines / least_lines, 1, parts_for_work(work, threads));
+}
+
+// A matrix cut into rows x columns blocks, numbered along the rows of blocks.
+struct grid {
+  std::int64_t rows = 1, columns = 1;
+
+  constexpr std::int64_t size() const { return rows * columns; }
+  constexpr range rows_of(std::int64_t block, std::int64_t m) const {
+    return share(block / columns, rows, m);
+  }
+  constexpr range columns_of(std::int64_t block, std::int64_t n) const {
+    return share(block % columns, columns, n);
+  }
+};
+
+// The grid of at most `parts` blocks that finishes an m by n product first. For each step of the inner
+// dimension a block multiplies its rows by its columns, after it has copied both: a copied element costs as
+// much as `copy_cost` multiplications.
+constexpr grid product_grid(std::int64_t m, std::int64_t n, std::int64_t parts) {
+  constexpr std::int64_t copy_cost = 16;
+  grid best;
+  std::int64_t least = std::numeric_limits<std::int64_t>::max();
+  for (std::int64_t rows = 1; rows <= parts; ++rows) {
+    const grid candidate{rows, parts / rows};
+    const std::int64_t height = candidate.rows_of(0, m).size(), width = candidate.columns_of(0, n).size();
+    const std::int64_t cost = height * width + copy_cost * (height + width);
+    if (cost < least) {
+      least = cost;
+      best = candidate;
+    }
+  }
+  return best;
 }
 
 }  // namespace ozr::blas

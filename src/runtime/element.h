@@ -23,6 +23,10 @@ using real_of = typename element<T>::real;
 template <class T>
 inline constexpr bool is_complex = element<T>::is_complex;
 
+// Where a type stands in lists that follow the order s, d, c, z.
+template <class T>
+inline constexpr int type_index = 2 * is_complex<T> + (sizeof(real_of<T>) == sizeof(double));
+
 // The conjugate of a complex number, a real number as it is.
 template <class T>
 constexpr T conjugate(T value) {

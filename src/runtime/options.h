@@ -30,6 +30,13 @@ constexpr diagonal parse_diagonal(char letter) {
   return is_letter(letter, 'U') ? diagonal::unit : diagonal::stored;
 }
 
+// An option as Fortran-style routines take it: by the address of its letter.
+template <class Option>
+const char* letter(const Option& option) {
+  static_assert(sizeof option == 1);
+  return reinterpret_cast<const char*>(&option);
+}
+
 constexpr triangle opposite(triangle of) { return of == triangle::upper ? triangle::lower : triangle::upper; }
 
 }  // namespace ozr

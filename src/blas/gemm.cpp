@@ -1,0 +1,95 @@
+// General matrix products: C := alpha op(A) op(B) + beta C.
+//
+// C is cut into a grid of blocks, and each part computes one. A small C with a long inner dimension has no
+// blocks for all threads: there each part multiplies a slice of the inner dimension, the first one into C,
+// the others into private blocks that are added to C in the end. Without memory for these the grid does the
+// work.
+
+#include "ozr/blas.h"
+#include "src/blas/drivers.h"
+#include "src/blas/split.h"
+#include "src/core/blas.h"
+#include "src/runtime/budget.h"
+#include "src/runtime/parallel.h"
+#include "src/runtime/workspace.h"
+
+namespace ozr::blas {
+namespace {
+
+constexpr const char* routine_names[] = {"SGEMM", "DGEMM", "CGEMM", "ZGEMM"};
+
+// Parts along the inner dimension; 1 where the grid serves better.
+std::int64_t inner_parts(std::int64_t m, std::int64_t n, std::int64_t k, std::int64_t threads) {
+  const bool small = m >= 64 && m <= 128 && n >= 64 && n <= 256;
+  if (!small || k < threads * std::max(m, n)) return 1;
+  constexpr std::int64_t least_inner = 336;
+  return std::clamp<std::int64_t>(k / least_inner, 1, threads);
+}
+
+// Answers whether there was memory for the private blocks.
+template <class T>
+bool multiply_by_inner_slices(std::int64_t parts, transpose transa, transpose transb, std::int64_t m,
+                              std::int64_t n, std::int64_t k, T alpha, const T* a, std::int64_t lda,
+                              const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
+  const std::int64_t block_size = m * n;
+  const workspace<T> blocks((parts - 1) * block_size, 2048);
+  if (core::refused(blocks.data(), routine_names[type_index<T>])) return false;
+
+  affinity places;
+  parallel_run(parts, places, [&](std::int64_t part) {
+    const range inner = share(part, parts, k);
+    const bool into_c = part == 0;
+    core::gemm(transa, transb, m, n, inner.size(), alpha, at(transa, a, lda, 0, inner.begin), lda,
+               at(transb, b, ldb, inner.begin, 0), ldb, into_c ? beta : T(0),
+               into_c ? c : blocks.data() + (part - 1) * block_size, into_c ? ldc : m);
+  });
+  parallel_run(parts, places, [&](std::int64_t part) {
+    const range columns = share(part, parts, n);
+    for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+      T* const sum = blocks.data() + j * m;
+      for (const T* block = sum + block_size; block < blocks.end(); block += block_size) {
+        for (std::int64_t i = 0; i < m; ++i) sum[i] += block[i];
+      }
+      for (std::int64_t i = 0; i < m; ++i) c[i + j * ldc] += sum[i];
+    }
+  });
+  return true;
+}
+
+}  // namespace
+
+template <class T>
+void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, T alpha,
+          const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
+  const bool strict = core::strict_reproducibility();
+  if (!is_complex<T> && n == 1 && k != 0 && !strict) {
+    const std::int64_t incx = transb == transpose::no ? 1 : ldb;
+    const bool plain = transa == transpose::no;
+    return gemv(transa, plain ? m : k, plain ? k : m, alpha, a, lda, b, incx, beta, c, std::int64_t{1});
+  }
+  const std::int64_t threads = thread_budget();
+  const std::int64_t slices = strict ? 1 : inner_parts(m, n, k, threads);
+  if (slices > 1 &&
+      multiply_by_inner_slices(slices, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
+    return;
+  }
+  const grid blocks = product_grid(m, n, parts_for_work(m * n * k, threads));
+  if (blocks.size() == 1) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  parallel_run(blocks.size(), [&](std::int64_t part) {
+    const range rows = blocks.rows_of(part, m), columns = blocks.columns_of(part, n);
+    core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0), lda,
+               at(transb, b, ldb, 0, columns.begin), ldb, beta, c + rows.begin + columns.begin * ldc, ldc);
+  });
+}
+
+}  // namespace ozr::blas
+
+#define OZR_EXPORT_GEMM(p, T)                                                                           \
+  template decltype(ozr::blas::gemm<T>) ozr::blas::gemm<T>;                                             \
+  void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
+                          const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b, \
+                          const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                \
+    ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,  \
+                       *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                       \
+  }
+OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMM)

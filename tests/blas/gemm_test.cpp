@@ -1,0 +1,72 @@
+#include "tests/blas/entries.h"
+#include "tests/support/failures.h"
+
+namespace {
+
+using namespace ozr::test;
+
+template <class T>
+class Gemm : public testing::Test {};
+TYPED_TEST_SUITE(Gemm, all_types);
+
+struct sizes {
+  std::int64_t m, n, k;
+};
+
+// C as the routine leaves it, and as the sums written out give it.
+template <class T>
+void check(char transa, char transb, sizes s, T alpha, T beta, const matrix<T>& c) {
+  SCOPED_TRACE(testing::Message() << transa << transb << " " << s.m << " " << s.n << " " << s.k << " beta "
+                                  << beta);
+  const auto stored = [](char trans, std::int64_t rows, std::int64_t columns, unsigned seed) {
+    return (trans & ~0x20) == 'N' ? whole_matrix<T>(rows, columns, seed)
+                                  : whole_matrix<T>(columns, rows, seed);
+  };
+  const matrix<T> a = stored(transa, s.m, s.k, 1), b = stored(transb, s.k, s.n, 2);
+  matrix<T> expected = c;
+  add_product(alpha, op(transa, a), op(transb, b), beta, expected);
+  for (const int budget : budgets) {
+    const budget_scope scope(budget);
+    matrix<T> result = c;
+    call(entries<T>::gemm, transa, transb, s.m, s.n, s.k, alpha, a.data(), a.ld, b.data(), b.ld, beta,
+         result.data(), result.ld);
+    EXPECT_TRUE(close(result.values, expected.values, 0)) << "budget " << budget;
+  }
+}
+
+TYPED_TEST(Gemm, AgreesWithTheSumsWrittenOut) {
+  using T = TypeParam;
+  const T alpha = make<T>(2, -1), beta = make<T>(-1, 2);
+  for (const char* letters : {"NN", "nT", "Tn", "tc", "CC", "Nc"}) {
+    for (const sizes s : {sizes{3, 2, 4}, sizes{150, 210, 61}}) {
+      check(letters[0], letters[1], s, alpha, beta, whole_matrix<T>(s.m, s.n, 3));
+    }
+    check(letters[0], letters[1], {70, 101, 5000}, alpha, beta, whole_matrix<T>(70, 101, 3));  // along k
+    check(letters[0], letters[1], {300, 1, 150}, alpha, beta, whole_matrix<T>(300, 1, 3));     // a vector
+  }
+}
+
+TYPED_TEST(Gemm, Beta0OverwritesWithoutReading) {
+  using T = TypeParam;
+  for (const sizes s : {sizes{150, 210, 61}, sizes{70, 101, 5000}, sizes{300, 1, 150}, sizes{150, 210, 0},
+                        sizes{150, 1, 0}}) {
+    check('N', 'N', s, T(1), T(0), matrix<T>(s.m, s.n, not_a_number<T>()));
+  }
+}
+
+TYPED_TEST(Gemm, EmptySizesScaleOrDoNothing) {
+  using T = TypeParam;
+  check('N', 'N', {90, 80, 0}, T(1), T(3), whole_matrix<T>(90, 80, 3));
+  check('N', 'T', {0, 80, 5}, T(1), T(3), matrix<T>(0, 80));
+  check('T', 'N', {90, 0, 5}, T(1), T(3), matrix<T>(90, 0));
+}
+
+TYPED_TEST(Gemm, WithoutMemoryForPrivateBlocksTheGridServes) {
+  const ozr_core::captured_output silence;
+  for_each_refused_allocation([] {
+    check<TypeParam>('N', 'N', {70, 101, 5000}, TypeParam(1), TypeParam(2),
+                     whole_matrix<TypeParam>(70, 101, 3));
+  });
+}
+
+}  // namespace

@@ -1,0 +1,90 @@
+#include "tests/blas/entries.h"
+
+namespace {
+
+using namespace ozr::test;
+
+template <class T>
+class Triangular : public testing::Test {};
+TYPED_TEST_SUITE(Triangular, all_types);
+
+// A triangle whose inverse is exact, as callers store it: what no routine may read holds NaN.
+template <class T>
+matrix<T> stored_triangle(std::int64_t order, char uplo, char diag) {
+  matrix<T> a = whole_matrix<T>(order, order, 1);
+  a.for_each([&](auto i, auto j, T& element) {
+    if (i == j) {
+      element = diag == 'U' ? not_a_number<T>() : make<T>(i % 2 ? 2 : 1, i % 2 ? 0 : 1);
+    } else if ((i < j) != (uplo == 'U')) {
+      element = not_a_number<T>();
+    }
+  });
+  return a;
+}
+
+template <class T>
+matrix<T> without_gaps(matrix<T> a) {
+  a.for_each([&](auto i, auto j, T& element) {
+    if (element != element) element = T(i == j ? 1 : 0);
+  });
+  return a;
+}
+
+struct sizes {
+  std::int64_t m, n;
+};
+
+// Small, cut into slices, and a large triangle with few lines on either side, which is halved.
+constexpr sizes problems[] = {{4, 3}, {90, 210}, {210, 90}, {600, 9}, {9, 600}, {0, 5}, {5, 0}};
+
+TYPED_TEST(Triangular, ProductAndSolveAgreeWithTheSumsWrittenOut) {
+  using T = TypeParam;
+  const T alpha = make<T>(2, 0);
+  for (const sizes s : problems) {
+    const matrix<T> x = whole_matrix<T>(s.m, s.n, 2);
+    for (const char side : {'L', 'R'}) {
+      for (const char uplo : {'U', 'L'}) {
+        for (const char trans : {'N', 'T', 'C'}) {
+          for (const char diag : {'N', 'U'}) {
+            SCOPED_TRACE(testing::Message() << side << uplo << trans << diag << " " << s.m << " " << s.n);
+            const matrix<T> a = stored_triangle<T>(side == 'L' ? s.m : s.n, uplo, diag);
+            const matrix<T> full = op(trans, without_gaps(a));
+            matrix<T> product = x, twice = x;
+            add_product(T(1), side == 'L' ? full : x, side == 'L' ? x : full, T(0), product);
+            twice.for_each([&](auto, auto, T& element) { element *= alpha; });
+            matrix<T> product_twice = product;
+            product_twice.for_each([&](auto, auto, T& element) { element *= alpha; });
+            for (const int budget : budgets) {
+              const budget_scope scope(budget);
+              matrix<T> b = x;
+              call(entries<T>::trmm, side, uplo, trans, diag, s.m, s.n, alpha, a.data(), a.ld, b.data(),
+                   b.ld);
+              EXPECT_TRUE(close(b.values, product_twice.values, 0)) << "trmm, budget " << budget;
+              b = product;
+              call(entries<T>::trsm, side, uplo, trans, diag, s.m, s.n, alpha, a.data(), a.ld, b.data(),
+                   b.ld);
+              EXPECT_TRUE(close(b.values, twice.values, 0)) << "trsm, budget " << budget;
+            }
+          }
+        }
+      }
+    }
+  }
+}
+
+TYPED_TEST(Triangular, Alpha0StoresZerosAndReadsNothing) {
+  using T = TypeParam;
+  for (const sizes s : problems) {
+    const std::int64_t order = std::max(s.m, s.n);
+    const matrix<T> a(order, order, not_a_number<T>());
+    for (const char side : {'L', 'R'}) {
+      for (const auto routine : {entries<T>::trmm, entries<T>::trsm}) {
+        matrix<T> b(s.m, s.n, not_a_number<T>());
+        call(routine, side, 'U', 'N', 'N', s.m, s.n, T(0), a.data(), a.ld, b.data(), b.ld);
+        EXPECT_TRUE(close(b.values, matrix<T>(s.m, s.n).values, 0)) << side << " " << s.m << " " << s.n;
+      }
+    }
+  }
+}
+
+}  // namespace
