@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "src/runtime/element.h"
 #include "src/runtime/options.h"
 
 namespace ozr::blas {
@@ -32,5 +33,25 @@ void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
 template <class T>
 void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb);
+
+template <class T>
+void gemmt(triangle uplo, transpose transa, transpose transb, std::int64_t n, std::int64_t k, T alpha,
+           const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc);
+
+template <class T>
+void syrk(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+          std::int64_t lda, T beta, T* c, std::int64_t ldc);
+
+template <class T>
+void herk(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, real_of<T> alpha, const T* a,
+          std::int64_t lda, real_of<T> beta, T* c, std::int64_t ldc);
+
+template <class T>
+void syr2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+           std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc);
+
+template <class T>
+void her2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+           std::int64_t lda, const T* b, std::int64_t ldb, real_of<T> beta, T* c, std::int64_t ldc);
 
 }  // namespace ozr::blas

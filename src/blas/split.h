@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 
@@ -34,6 +35,21 @@ constexpr std::int64_t parts_for_work(std::int64_t work, std::int64_t threads) {
 constexpr std::int64_t parts_for_lines(std::int64_t lines, std::int64_t work, std::int64_t threads) {
   constexpr std::int64_t least_lines = 4;
   return std::clamp<std::int64_t>(lines / least_lines, 1, parts_for_work(work, threads));
+}
+
+// The columns of a triangle of order n that a part owns: each part gets about the same number of elements.
+inline range triangle_slice(triangle uplo, std::int64_t part, std::int64_t parts, std::int64_t n) {
+  const std::int64_t elements = n * (n + 1) / 2 / parts;
+  // How many leading columns of an upper triangle hold the elements of `count` parts.
+  const auto columns = [&](std::int64_t count) -> std::int64_t {
+    if (count <= 0) return 0;
+    if (count >= parts) return n;
+    return static_cast<std::int64_t>((std::sqrt(8.0 * static_cast<double>(count * elements) + 1.0) - 1.0) *
+                                     0.5);
+  };
+  // A lower triangle is an upper one read backwards.
+  if (uplo == triangle::upper) return {columns(part), columns(part + 1)};
+  return {n - columns(parts - part), n - columns(parts - part - 1)};
 }
 
 // A matrix cut into rows x columns blocks, numbered along the rows of blocks.

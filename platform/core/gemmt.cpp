@@ -1,0 +1,89 @@
+// One triangle of a general product, C := alpha op(A) op(B) + beta C. The triangle is halved again and again:
+// what lies beside the two halves is an ordinary product, and the smallest triangles are cut from a square.
+#include <algorithm>
+
+#include "platform/core/gemm.h"
+
+namespace ozr_core {
+namespace {
+
+// The waste of squares and the cost of many small products meet about here.
+constexpr int64_t smallest_triangle = 48;
+
+template <class T>
+struct triangle_product {
+  bool upper;
+  char transa, transb;
+  int64_t k;
+  T alpha;
+  const T* a;
+  int64_t lda;
+  const T* b;
+  int64_t ldb;
+  T beta;
+  T* c;
+  int64_t ldc;
+
+  void rectangle(int64_t row, int64_t rows, int64_t column, int64_t columns, T scale, T* to,
+                 int64_t ld) const {
+    const T* a_rows = a + row * (transa == 'N' ? 1 : lda);
+    const T* b_columns = b + column * (transb == 'N' ? ldb : 1);
+    gemm(transa, transb, rows, columns, k, alpha, a_rows, lda, b_columns, ldb, scale, to, ld);
+  }
+
+  // Rows and columns from `first` on, as many as `order`.
+  void triangle(int64_t first, int64_t order) const {
+    if (order <= smallest_triangle) return small_triangle(first, order);
+    const int64_t half = (order / 2 + 7) & ~int64_t{7}, second = first + half, rest = order - half;
+    triangle(first, half);
+    triangle(second, rest);
+    if (upper) {
+      rectangle(first, half, second, rest, beta, c + first + second * ldc, ldc);
+    } else {
+      rectangle(second, rest, first, half, beta, c + second + first * ldc, ldc);
+    }
+  }
+
+  void small_triangle(int64_t first, int64_t order) const {
+    T square[smallest_triangle * smallest_triangle];
+    rectangle(first, order, first, order, T(0), square, order);
+    for (int64_t j = 0; j < order; ++j) {
+      T* to = c + first + (first + j) * ldc;
+      const T* from = square + j * order;
+      const int64_t begin = upper ? 0 : j, end = upper ? j + 1 : order;
+      if (beta == T(0)) {
+        std::copy(from + begin, from + end, to + begin);
+      } else {
+        for (int64_t i = begin; i < end; ++i) to[i] = beta * to[i] + from[i];
+      }
+    }
+  }
+};
+
+// The core's letters are capital or small.
+char capital(char letter) { return static_cast<char>(letter & ~0x20); }
+
+}  // namespace
+}  // namespace ozr_core
+
+#define OZR_CORE_GEMMT(p, T)                                                                               \
+  extern "C" OZR_API void ozr_blas_x##p##gemmt(                                                            \
+      const char* uplo, const char* transa, const char* transb, const int64_t* n, const int64_t* k,        \
+      const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
+      const int64_t* ldc) {                                                                                \
+    using namespace ozr_core;                                                                              \
+    triangle_product<T>{capital(*uplo) == 'U',                                                             \
+                        capital(*transa),                                                                  \
+                        capital(*transb),                                                                  \
+                        *k,                                                                                \
+                        *alpha,                                                                            \
+                        a,                                                                                 \
+                        *lda,                                                                              \
+                        b,                                                                                 \
+                        *ldb,                                                                              \
+                        *beta,                                                                             \
+                        c,                                                                                 \
+                        *ldc}                                                                              \
+        .triangle(0, *n);                                                                                  \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_GEMMT)

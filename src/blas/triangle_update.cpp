@@ -1,0 +1,161 @@
+// Updates of one triangle of a square matrix: gemmt, syrk, herk, syr2k and her2k. Each part owns some columns
+// of the triangle. They hold a block on the diagonal, which a kernel of the routine's own computes, and a
+// rectangle beside it, which is an ordinary product, or two for the rank-2k updates.
+
+#include "src/blas/triangle_update.h"
+
+#include "ozr/blas.h"
+#include "src/blas/drivers.h"
+#include "src/blas/split.h"
+#include "src/core/blas.h"
+#include "src/runtime/budget.h"
+#include "src/runtime/parallel.h"
+
+namespace ozr::blas {
+namespace {
+
+// `diagonal(first, order, block)` computes the block of rows and columns from `first` on, which starts at the
+// address `block`.
+template <class T, class Diagonal>
+void run(const triangle_update<T>& update, const Diagonal& diagonal) {
+  const auto [uplo, n, k, beta, c, ldc, product_count, products] = update;
+  if (n <= 0) return;
+  const std::int64_t parts = parts_for_lines(n, n * n / 2 * k * product_count, thread_budget());
+  if (parts == 1) return diagonal(0, n, c);
+  parallel_run(parts, [&](std::int64_t part) {
+    const range columns = triangle_slice(uplo, part, parts, n);
+    if (columns.empty()) return;
+    diagonal(columns.begin, columns.size(), c + columns.begin * (ldc + 1));
+    const range rows = uplo == triangle::upper ? range{0, columns.begin} : range{columns.end, n};
+    for (int i = 0; i < product_count; ++i) {
+      const auto& [alpha, left, right] = products[i];
+      core::gemm(left.trans, right.trans, rows.size(), columns.size(), k, alpha, left.at(rows.begin, 0),
+                 left.ld, right.at(0, columns.begin), right.ld, i == 0 ? beta : T(1),
+                 c + rows.begin + columns.begin * ldc, ldc);
+    }
+  });
+}
+
+struct symmetric {
+  static constexpr transpose flipped = transpose::yes;
+  static void rank_k(auto... arguments) { core::syrk(arguments...); }
+  static void rank_2k(auto... arguments) { core::syr2k(arguments...); }
+  template <class T>
+  static T mirrored(T alpha) {
+    return alpha;
+  }
+};
+
+struct hermitian {
+  static constexpr transpose flipped = transpose::conjugate;
+  static void rank_k(auto... arguments) { core::herk(arguments...); }
+  static void rank_2k(auto... arguments) { core::her2k(arguments...); }
+  template <class T>
+  static T mirrored(T alpha) {
+    return conjugate(alpha);
+  }
+};
+
+// The letters of op(A) and of its transpose, which stands on the right.
+template <class Kind>
+std::pair<transpose, transpose> both_letters(transpose trans) {
+  if (trans == transpose::no) return {transpose::no, Kind::flipped};
+  return {Kind::flipped, transpose::no};
+}
+
+// S is the type of the scalars that are real in a Hermitian update.
+template <class Kind, class T, class S>
+void rank_k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, S alpha, const T* a,
+            std::int64_t lda, S beta, T* c, std::int64_t ldc) {
+  const auto [op, other] = both_letters<Kind>(trans);
+  const factor<T> left{op, a, lda}, right{other, a, lda};
+  run<T>({uplo, n, k, beta, c, ldc, 1, {{{alpha, left, right}}}},
+         [&](std::int64_t first, std::int64_t order, T* block) {
+           Kind::rank_k(uplo, op, order, k, alpha, left.at(first, 0), lda, beta, block, ldc);
+         });
+}
+
+template <class Kind, class T, class S>
+void rank_2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+             std::int64_t lda, const T* b, std::int64_t ldb, S beta, T* c, std::int64_t ldc) {
+  const auto [op, other] = both_letters<Kind>(trans);
+  const factor<T> left_a{op, a, lda}, left_b{op, b, ldb};
+  const product<T> products[] = {{alpha, left_a, {other, b, ldb}},
+                                 {Kind::mirrored(alpha), left_b, {other, a, lda}}};
+  run<T>({uplo, n, k, beta, c, ldc, 2, {products[0], products[1]}},
+         [&](std::int64_t first, std::int64_t order, T* block) {
+           Kind::rank_2k(uplo, op, order, k, alpha, left_a.at(first, 0), lda, left_b.at(first, 0), ldb, beta,
+                         block, ldc);
+         });
+}
+
+}  // namespace
+
+template <class T>
+void gemmt(triangle uplo, transpose transa, transpose transb, std::int64_t n, std::int64_t k, T alpha,
+           const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
+  const factor<T> left{transa, a, lda}, right{transb, b, ldb};
+  run<T>({uplo, n, k, beta, c, ldc, 1, {{{alpha, left, right}}}},
+         [&](std::int64_t first, std::int64_t order, T* block) {
+           core::gemmt(uplo, transa, transb, order, k, alpha, left.at(first, 0), lda, right.at(0, first), ldb,
+                       beta, block, ldc);
+         });
+}
+
+template <class T>
+void syrk(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+          std::int64_t lda, T beta, T* c, std::int64_t ldc) {
+  rank_k<symmetric>(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+}
+
+template <class T>
+void herk(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, real_of<T> alpha, const T* a,
+          std::int64_t lda, real_of<T> beta, T* c, std::int64_t ldc) {
+  rank_k<hermitian>(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+}
+
+template <class T>
+void syr2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+           std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
+  rank_2k<symmetric>(uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+template <class T>
+void her2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
+           std::int64_t lda, const T* b, std::int64_t ldb, real_of<T> beta, T* c, std::int64_t ldc) {
+  rank_2k<hermitian>(uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+}  // namespace ozr::blas
+
+#define OZR_EXPORT_GEMMT(p, T)                                                                               \
+  template decltype(ozr::blas::gemmt<T>) ozr::blas::gemmt<T>;                                                \
+  void ozr_blas_##p##gemmt(const char* uplo, const char* transa, const char* transb, const int64_t* n,       \
+                           const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
+                           const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
+    ozr::blas::gemmt<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*transa),                        \
+                        ozr::parse_transpose<T>(*transb), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \
+  }
+OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMMT)
+
+#define OZR_EXPORT_RANK_K(p, routine, T, S)                                                               \
+  template decltype(ozr::blas::routine<T>) ozr::blas::routine<T>;                                         \
+  void ozr_blas_##p##routine(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,     \
+                             const S* alpha, const T* a, const int64_t* lda, const S* beta, T* c,         \
+                             const int64_t* ldc) {                                                        \
+    ozr::blas::routine<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*trans), *n, *k, *alpha, a, \
+                          *lda, *beta, c, *ldc);                                                          \
+  }
+#define OZR_EXPORT_RANK_2K(p, routine, T, S)                                                                 \
+  template decltype(ozr::blas::routine<T>) ozr::blas::routine<T>;                                            \
+  void ozr_blas_##p##routine(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,        \
+                             const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
+                             const S* beta, T* c, const int64_t* ldc) {                                      \
+    ozr::blas::routine<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*trans), *n, *k, *alpha, a,    \
+                          *lda, b, *ldb, *beta, c, *ldc);                                                    \
+  }
+#define OZR_EXPORT_SYMMETRIC(p, T) OZR_EXPORT_RANK_K(p, syrk, T, T) OZR_EXPORT_RANK_2K(p, syr2k, T, T)
+#define OZR_EXPORT_HERMITIAN(p, T) \
+  OZR_EXPORT_RANK_K(p, herk, T, T::value_type) OZR_EXPORT_RANK_2K(p, her2k, T, T::value_type)
+OZR_FOR_ALL_TYPES(OZR_EXPORT_SYMMETRIC)
+OZR_FOR_COMPLEX_TYPES(OZR_EXPORT_HERMITIAN)
