@@ -22,7 +22,7 @@ class argument {
 };
 
 template <class R, class... P, class... A>
-R call(R (*routine)(P...), const A&... arguments) {
+R call(R (*routine)(P...), A... arguments) {
   return routine(argument<P>(arguments)...);
 }
 
