@@ -8,6 +8,9 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
+#include <mutex>
+#include <utility>
 
 #include "platform/core/allocation_count.h"
 #include "platform/core/core.h"
@@ -20,27 +23,107 @@ namespace count = ozr_core::allocation_count;
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
-constexpr uint64_t huge_block =
-    2 * huge_page;  // from here on the unused end of the last page is a small loss
+constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whole huge pages
+
+// Large blocks that were freed wait here for the next request. Fresh pages cost several times what a kernel
+// takes to write them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round with this, 0.6 ms
+// without.
+//
+// Nobody waits for the mutex: whoever finds it taken goes to the system, and so does a forked child in which
+// it stays taken.
+class kept_blocks {
+ public:
+  // A kept block that fits and isn't much too large, or null.
+  void* take(uint64_t size) {
+    std::unique_lock lock(mutex_, std::try_to_lock);
+    if (!lock) return nullptr;
+    kept* best = nullptr;
+    for (kept& slot : slots_)
+      if (slot.size >= size && slot.size <= 2 * size && (!best || slot.size < best->size)) best = &slot;
+    if (!best) return nullptr;
+    total_ -= best->size;
+    return std::exchange(*best, {}).block;
+  }
+
+  // Whether the block stays here. If not, the caller still owns it.
+  bool keep(void* block, uint64_t size) {
+    std::unique_lock lock(mutex_, std::try_to_lock);
+    if (!lock || size > most_kept - total_) return false;
+    for (kept& slot : slots_)
+      if (!slot.block) {
+        slot = {block, size};
+        total_ += size;
+        return true;
+      }
+    return false;
+  }
+
+  void release() {
+    std::lock_guard lock(mutex_);
+    for (kept& slot : slots_) free(std::exchange(slot, {}).block);
+    total_ = 0;
+  }
+
+  uint64_t size(int32_t* blocks) {
+    std::lock_guard lock(mutex_);
+    *blocks =
+        static_cast<int32_t>(std::ranges::count_if(slots_, [](const kept& slot) { return slot.block; }));
+    return total_;
+  }
+
+ private:
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr uint64_t most_kept = 0;  // the sanitizer must see every block freed
+#else
+  static constexpr uint64_t most_kept = uint64_t{128} << 20;
+#endif
+
+  struct kept {
+    void* block = nullptr;
+    uint64_t size = 0;
+  };
+  std::mutex mutex_;
+  kept slots_[32];
+  uint64_t total_ = 0;
+};
+constinit kept_blocks large_blocks;
+
+// Bytes of a block's whole huge pages: often one more than were asked for, since the allocator aligns by
+// slack.
+uint64_t whole_huge_pages(void* block) { return malloc_usable_size(block) & ~(huge_page - 1); }
+
+void* new_large_block(uint64_t size, uint64_t alignment) {
+  if (size > std::numeric_limits<int64_t>::max()) return nullptr;
+  size = (size + huge_page - 1) & ~(huge_page - 1);
+  if (alignment <= huge_page)
+    if (void* kept = large_blocks.take(size)) return kept;
+  void* block = nullptr;
+  if (posix_memalign(&block, std::max(alignment, huge_page), size) != 0) return nullptr;
+  // Only advice: without huge pages the block works as well, if slower.
+  madvise(block, whole_huge_pages(block), MADV_HUGEPAGE);
+  return block;
+}
 
 void* new_block(uint64_t size, uint64_t alignment) {
   const bool watched = count::watched.load(std::memory_order_relaxed);
   if (watched && count::refuses_next()) return nullptr;
 
   if (!std::has_single_bit(alignment)) alignment = default_alignment;
-  alignment = std::max(alignment, size >= huge_block ? huge_page : uint64_t{sizeof(void*)});
   void* block = nullptr;
-  if (posix_memalign(&block, alignment, std::max(size, uint64_t{1})) != 0) return nullptr;
-  // Only advice: without huge pages the block works as well, if slower.
-  if (size >= huge_block) madvise(block, size & ~(huge_page - 1), MADV_HUGEPAGE);
-  if (watched) count::block_made();
+  if (size >= huge_block) {
+    block = new_large_block(size, alignment);
+  } else if (posix_memalign(&block, std::max(alignment, sizeof(void*)), std::max(size, uint64_t{1})) != 0) {
+    block = nullptr;
+  }
+  if (watched && block) count::block_made();
   return block;
 }
 
 void free_block(void* block) {
   if (!block) return;
   if (count::watched.load(std::memory_order_relaxed)) count::block_freed();
-  free(block);
+  const uint64_t size = whole_huge_pages(block);
+  if (size < huge_block || !large_blocks.keep(block, size)) free(block);
 }
 
 int32_t report_missing(const void* block, const char* routine) {
@@ -96,3 +179,6 @@ int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t s
 }
 
 int32_t ozr_serv_get_fast_mm_status() { return 0; }
+void ozr_serv_free_buffers() { large_blocks.release(); }
+void ozr_serv_thread_free_buffers() { large_blocks.release(); }
+int64_t ozr_serv_mem_stat(int32_t* blocks) { return large_blocks.size(blocks); }

@@ -122,14 +122,18 @@ const char* ozr_serv_verbose_output_file_mode() {
   return name ? name : "";
 }
 
+const char* ozr_serv_get_msg(int32_t number) {
+  for (const message& entry : catalogue)
+    if (entry.number == number) return entry.text;
+  return "unknown message";
+}
+
 void ozr_serv_print(int32_t, int32_t number, int32_t count, ...) {
   va_list arguments;
   va_start(arguments, count);
   const char* detail = count > 0 ? va_arg(arguments, const char*) : "";
   va_end(arguments);
-  for (const message& entry : catalogue)
-    if (entry.number == number) return ozr_core::warn("%s%s\n", entry.text, detail);
-  ozr_core::warn("message %d %s\n", number, detail);
+  ozr_core::warn("%s%s\n", ozr_serv_get_msg(number), detail);
 }
 
 void ozr_serv_xerbla(const char* routine, const int64_t* position, int64_t length) {

@@ -36,6 +36,8 @@ OZR_API void ozr_serv_thread_yield();
 OZR_API int32_t ozr_serv_cpu_detect();
 // Whether this is the many-core line of processors.
 OZR_API int32_t ozr_serv_cpuisrtw();
+// Asks for kernels of an instruction set. The answer 0 refuses: the core chooses by the processor, once.
+OZR_API int32_t ozr_serv_enable_instructions(int32_t set);
 OZR_API uint64_t ozr_serv_get_cpu_clocks();
 OZR_API double ozr_serv_get_cpu_frequency();      // GHz, now
 OZR_API double ozr_serv_get_max_cpu_frequency();  // GHz
@@ -44,6 +46,9 @@ OZR_API double ozr_serv_get_clocks_frequency();   // GHz, of get_cpu_clocks
 // Reproducibility: 1 gives the branch code, -1 the whole mode word, in which bit 0x10000 asks for strict
 // order.
 OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
+OZR_API int32_t ozr_serv_cbwr_get_nolock(int32_t what);
+// The branch code that "automatic" stands for on this processor.
+OZR_API int32_t ozr_serv_cbwr_get_auto_branch();
 // Takes 1 (off) or 2 (automatic), with or without the strict bit. 0 on success; the mode stays as it was
 // otherwise.
 OZR_API int32_t ozr_serv_cbwr_set(int32_t mode);
@@ -62,8 +67,15 @@ struct ozr_version {
   const char* platform;
 };
 OZR_API void ozr_serv_get_version(ozr_version* version);
-// 0 when freed memory may be kept for the next request.
+OZR_API void ozr_serv_get_version_string(char* text, int32_t room);
+OZR_API void ozr_serv_get_version_string_c(char* text, int32_t room);
+// 0 when the core keeps some freed memory for the next request, which it does.
 OZR_API int32_t ozr_serv_get_fast_mm_status();
+// Gives kept memory back to the system.
+OZR_API void ozr_serv_free_buffers();
+OZR_API void ozr_serv_thread_free_buffers();
+// Bytes that are kept, and the number of their blocks.
+OZR_API int64_t ozr_serv_mem_stat(int32_t* blocks);
 
 // Text. A channel is 0 for standard output, 1 for warnings. The counts of arguments may be ignored.
 OZR_API int32_t ozr_serv_printf_s(const char* format, ...);
@@ -78,6 +90,7 @@ OZR_API int32_t ozr_serv_sprintf_s(char* text, uint64_t limit, const char* forma
 // Name of the file that takes the verbose lines; empty for standard output.
 OZR_API const char* ozr_serv_verbose_output_file_mode();
 // Prints a message of the catalogue, with texts in its places, to the warning channel.
+OZR_API const char* ozr_serv_get_msg(int32_t message);
 OZR_API void ozr_serv_print(int32_t kind, int32_t message, int32_t count, ...);
 
 // Reports an invalid argument of a routine: its name (not closed by 0) and the argument's position.

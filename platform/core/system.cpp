@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -95,6 +96,16 @@ int32_t ozr_serv_cbwr_get(int32_t what) {
   return what == -1 ? mode : mode & ~strict_order;
 }
 
+int32_t ozr_serv_cbwr_get_nolock(int32_t what) { return ozr_serv_cbwr_get(what); }
+
+int32_t ozr_serv_cbwr_get_auto_branch() {
+  constexpr int32_t oldest_vectors = 4, vectors_of_256_bits = 10, vectors_of_512_bits = 12;
+  const int32_t processor = ozr_serv_cpu_detect();
+  return processor == 7 ? vectors_of_512_bits : processor == 5 ? vectors_of_256_bits : oldest_vectors;
+}
+
+int32_t ozr_serv_enable_instructions(int32_t) { return 0; }
+
 int32_t ozr_serv_cbwr_set(int32_t mode) {
   const int32_t branch = mode & ~strict_order;
   if (branch != 1 && branch != 2) return -1;
@@ -122,3 +133,13 @@ void ozr_serv_get_version(ozr_version* version) {
   const char* processor = ozr_serv_cpu_detect() == 7 ? "with 512-bit vectors" : "with 256-bit vectors";
   *version = {1, 0, 0, "Release", "1", processor, "x86-64 processors"};
 }
+
+void ozr_serv_get_version_string(char* text, int32_t room) {
+  ozr_version version;
+  ozr_serv_get_version(&version);
+  if (room > 0)
+    snprintf(text, room, "%d.%d.%d %s build %s for %s %s", version.major, version.minor, version.update,
+             version.release, version.build, version.platform, version.processor);
+}
+
+void ozr_serv_get_version_string_c(char* text, int32_t room) { ozr_serv_get_version_string(text, room); }

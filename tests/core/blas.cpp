@@ -86,8 +86,13 @@ TEST(blas, products_of_16_threads_at_once_are_right_and_start_no_thread) {
     for (int t = 0; t < 16; ++t) threads.emplace_back([&, t] { wrong[t] = wrong_products(t); });
   }
   EXPECT_EQ(wrong, std::vector<int>(16, 0));
+#ifdef __SANITIZE_THREAD__
+  constexpr int threads_at_rest = 2;  // the sanitizer has one of its own
+#else
+  constexpr int threads_at_rest = 1;
+#endif
   const std::filesystem::directory_iterator tasks("/proc/self/task");
-  EXPECT_EQ(std::distance(begin(tasks), end(tasks)), 1);
+  EXPECT_EQ(std::distance(begin(tasks), end(tasks)), threads_at_rest);
 }
 
 }  // namespace

@@ -59,6 +59,24 @@ TEST(memory, a_watch_refuses_one_request_and_counts_live_blocks) {
   EXPECT_EQ(watch.live_blocks(), 0);
 }
 
+TEST(memory, a_large_block_is_kept_for_the_next_request_until_buffers_are_freed) {
+  ozr_serv_free_buffers();
+  constexpr int64_t size = int64_t{10} << 20;
+  int32_t blocks = -1;
+  void* block = ozr_serv_malloc(size, 0);
+  ozr_serv_free(block);
+#ifndef __SANITIZE_ADDRESS__  // which sees every block freed
+  EXPECT_GE(ozr_serv_mem_stat(&blocks), size);
+  EXPECT_EQ(blocks, 1);
+  void* again = ozr_serv_malloc(size - 1000, 4096);
+  EXPECT_EQ(again, block);
+  ozr_serv_free(again);
+#endif
+  ozr_serv_free_buffers();
+  EXPECT_EQ(ozr_serv_mem_stat(&blocks), 0);
+  EXPECT_EQ(blocks, 0);
+}
+
 TEST(memory, a_missing_block_is_reported_under_the_routines_name) {
   const ozr_core::captured_output output;
   EXPECT_EQ(ozr_serv_check_ptr_and_warn(&output, "DGEMM"), 0);
