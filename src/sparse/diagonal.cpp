@@ -1,0 +1,197 @@
+// One pass over the sorted rows finds the positions. A second one takes the diagonal values from them, with
+// what solves divide by: reciprocals, or factors of real blocks. Rows are shared out among the threads.
+#include "src/sparse/diagonal.h"
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <numeric>
+
+#include "ozr/lapack.h"
+#include "src/sparse/order.h"
+#include "src/sparse/storage.h"
+
+namespace ozr::sparse {
+namespace {
+
+#define OZR_FACTOR_BLOCK(p, T)                                        \
+  bool factor_block(T* block, std::int64_t n, std::int64_t* pivots) { \
+    std::int64_t info = 0;                                            \
+    ozr_lapack_##p##getrf(&n, &n, block, &n, pivots, &info);          \
+    return info == 0;                                                 \
+  }
+OZR_FOR_ALL_TYPES(OZR_FACTOR_BLOCK)
+#undef OZR_FACTOR_BLOCK
+
+// Whether solves use whole diagonal blocks; otherwise they use the elements on the diagonals of these.
+bool needs_factors(const descriptor& how, std::int64_t block_size) {
+  return block_size > 1 &&
+         (how.type == matrix_type::block_triangular || how.type == matrix_type::block_diagonal);
+}
+
+template <class I>
+status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
+  if (record.diag_pos && record.lower_end && record.upper_start) return status::success;
+  workspace<I> diag_pos = storage_array<I>(rows.lines), lower_end = storage_array<I>(rows.lines),
+               upper_start = storage_array<I>(rows.lines);
+  if (!diag_pos || !lower_end || !upper_start) return status::no_memory;
+  std::atomic<std::int64_t> missing{0};
+  for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {
+    std::int64_t own_missing = 0;
+    for (std::int64_t row = begin; row < end; ++row) {
+      const I* const first = rows.col_index + rows.begin(row);
+      const auto [left, right] =
+          std::equal_range(first, first + rows.length(row), static_cast<I>(row + rows.base));
+      lower_end[row] = static_cast<I>(left - rows.col_index);
+      upper_start[row] = static_cast<I>(right - rows.col_index);
+      diag_pos[row] = left == right ? I{-1} : lower_end[row];
+      own_missing += left == right;
+    }
+    missing.fetch_add(own_missing, std::memory_order_relaxed);
+  });
+  for (I* old : {record.diag_pos, record.lower_end, record.upper_start}) core::release(old);
+  record.diag_pos = diag_pos.release_to_owner();
+  record.lower_end = lower_end.release_to_owner();
+  record.upper_start = upper_start.release_to_owner();
+  record.missing_count = static_cast<I>(missing.load());
+  return status::success;
+}
+
+// The diagonal entries, with those that a row repeats added up, and zeros where it stores none.
+template <class T, class I>
+workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>& record, const T* values) {
+  const std::int64_t size = rows.entry_size;
+  workspace<T> entries = storage_array<T>(rows.lines * size);
+  if (!entries) return entries;
+  for_row_ranges(rows.lines, rows.lines * size, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t row = begin; row < end; ++row) {
+      T* const entry = entries.data() + row * size;
+      std::int64_t p = record.diag_pos[row];
+      if (p < 0) {
+        std::fill_n(entry, size, T{});
+        continue;
+      }
+      std::copy_n(values + p * size, size, entry);
+      while (++p < record.upper_start[row]) {
+        std::transform(entry, entry + size, values + p * size, entry, std::plus<>());
+      }
+    }
+  });
+  return entries;
+}
+
+template <class T, class I>
+status invert_elements(const row_view<I>& rows, const T* entries, diagonal_record<I>& record) {
+  const std::int64_t n = rows.block_size;
+  workspace<T> inverses = storage_array<T>(rows.lines * n);
+  if (!inverses) return status::no_memory;
+  std::atomic<std::int64_t> zeros{0};
+  for_row_ranges(rows.lines, rows.lines * n, [&](std::int64_t begin, std::int64_t end) {
+    std::int64_t own_zeros = 0;
+    for (std::int64_t row = begin; row < end; ++row) {
+      for (std::int64_t i = 0; i < n; ++i) {
+        const T element = entries[row * rows.entry_size + i * (n + 1)];
+        const bool is_zero = element == T{};
+        inverses[row * n + i] = is_zero ? T{} : T{1} / element;
+        own_zeros += is_zero && record.diag_pos[row] >= 0;
+      }
+    }
+    zeros.fetch_add(own_zeros, std::memory_order_relaxed);
+  });
+  record.inv_diag = inverses.release_to_owner();
+  record.zero_count = static_cast<I>(zeros.load());
+  return status::success;
+}
+
+template <class T, class I>
+status factor_blocks(const row_view<I>& rows, bool column_major, const T* entries,
+                     diagonal_record<I>& record) {
+  const std::int64_t n = rows.block_size, size = rows.entry_size;
+  workspace<T> factors = storage_array<T>(rows.lines * size);
+  workspace<std::int64_t> pivots = storage_array<std::int64_t>(rows.lines * n);
+  if (!factors || !pivots) return status::no_memory;
+  std::atomic<std::int64_t> singular{0};
+  for_row_ranges(rows.lines, rows.lines * size * n, [&](std::int64_t begin, std::int64_t end) {
+    const single_thread_scope one_thread;
+    for (std::int64_t row = begin; row < end; ++row) {
+      const T* const from = entries + row * size;
+      T* const block = factors.data() + row * size;
+      for (std::int64_t i = 0; i < size; ++i) block[i] = from[column_major ? i : i % n * n + i / n];
+      const bool regular = factor_block(block, n, pivots.data() + row * n);
+      if (!regular && record.diag_pos[row] >= 0) singular.fetch_add(1, std::memory_order_relaxed);
+    }
+  });
+  record.block_lu = factors.release_to_owner();
+  record.block_pivots = pivots.release_to_owner();
+  record.singular_count = static_cast<I>(singular.load());
+  return status::success;
+}
+
+template <class T, class I>
+status analyse_values(const row_view<I>& rows, const storage<I>& of, bool with_factors,
+                      diagonal_record<I>& record) {
+  if (with_factors ? record.block_lu && record.block_pivots : record.inv_diag != nullptr)
+    return status::success;
+  if (!of.values) return status::failed;
+  if (!record.diag_values) {
+    record.diag_values = diagonal_entries(rows, record, static_cast<const T*>(of.values)).release_to_owner();
+    if (!record.diag_values) return status::no_memory;
+  }
+  const T* const entries = static_cast<const T*>(record.diag_values);
+  return with_factors ? factor_blocks(rows, of.block_layout != 0, entries, record)
+                      : invert_elements(rows, entries, record);
+}
+
+}  // namespace
+
+template <class I>
+status ensure_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how) {
+  if (how.type == matrix_type::general || matrix.format == storage_format::csc || !has_lines(matrix.format)) {
+    return status::unsupported;
+  }
+  const bool is_own = &of == matrix.storage;
+  if (is_own) {
+    const status sorted = ensure_sorted(matrix);
+    if (sorted != status::success) return sorted;
+  }
+  if (!ensure_diagonal_record(of)) return status::no_memory;
+  diagonal_record<I>& record = *of.diagonal;
+  const row_view<I> rows(matrix.format, of);
+  status found = find_positions(rows, record);
+  if (found == status::success && how.diagonal == diagonal_kind::stored) {
+    found = with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
+      return analyse_values<T>(rows, of, needs_factors(how, rows.block_size), record);
+    });
+  }
+  if (found != status::success) return found;
+  record.analysed = 1;
+  if (is_own) {
+    for (storage<I>* copy : {matrix.lower_storage, matrix.upper_storage}) lend_diagonal_values(of, copy);
+  }
+  return status::success;
+}
+
+template <class I>
+bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how) {
+  const diagonal_record<I>& record = *of.diagonal;
+  const bool factored = needs_factors(how, of.block_size);
+  return record.missing_count == 0 && (factored ? record.singular_count : record.zero_count) == 0;
+}
+
+template <class I>
+void lend_diagonal_values(const storage<I>& of, storage<I>* copy) {
+  if (!of.diagonal || !copy || !copy->diagonal) return;
+  copy->diagonal->owns_blocks = 0;
+  copy->diagonal->diag_values = of.diagonal->diag_values;
+  copy->diagonal->inv_diag = of.diagonal->inv_diag;
+  copy->diagonal->block_lu = of.diagonal->block_lu;
+  copy->diagonal->block_pivots = of.diagonal->block_pivots;
+}
+
+#define OZR_INSTANTIATE(w, I)                                                  \
+  template status ensure_diagonal(handle<I>&, storage<I>&, const descriptor&); \
+  template bool can_divide_by_diagonal(const storage<I>&, const descriptor&);  \
+  template void lend_diagonal_values(const storage<I>&, storage<I>*);
+OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse
