@@ -53,11 +53,13 @@ typedef struct ozr_sparse_descriptor {
 } ozr_sparse_descriptor;
 
 /* Expands X(letter, type, width, index) for every element type in both widths. */
-#define OZR_FOR_ALL_SPARSE(X)                                                               \
-  X(s, float, i8, int64_t)                                                                  \
-  X(d, double, i8, int64_t)                                                                 \
-  X(c, ozr_complex8, i8, int64_t) X(z, ozr_complex16, i8, int64_t) X(s, float, i4, int32_t) \
-      X(d, double, i4, int32_t) X(c, ozr_complex8, i4, int32_t) X(z, ozr_complex16, i4, int32_t)
+#define OZR_FOR_ALL_SPARSE(X)                                                        \
+  X(s, float, i8, int64_t)                                                           \
+  X(d, double, i8, int64_t)                                                          \
+  X(c, ozr_complex8, i8, int64_t)                                                    \
+  X(z, ozr_complex16, i8, int64_t)                                                   \
+  X(s, float, i4, int32_t) X(d, double, i4, int32_t) X(c, ozr_complex8, i4, int32_t) \
+      X(z, ozr_complex16, i4, int32_t)
 /* Expands X(width, index). */
 #define OZR_FOR_BOTH_WIDTHS(X) X(i8, int64_t) X(i4, int32_t)
 
@@ -78,37 +80,84 @@ typedef struct ozr_sparse_descriptor {
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_CREATE)
 #undef OZR_DECLARE_CREATE
 
-#define OZR_DECLARE_HANDLE(w, I)                                                                        \
-  /* Frees the handle and all that was built on it. Null is no error. */                                \
-  OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                    \
-  /* Announces calls to come, for the optimise step to prepare. */                                      \
-  OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);            \
-  OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,            \
-                                           ozr_sparse_descriptor descriptor, I expected_calls);         \
-  OZR_API int ozr_sparse_set_mv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,              \
-                                         ozr_sparse_descriptor descriptor, I expected_calls);           \
-  OZR_API int ozr_sparse_set_dotmv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,           \
-                                            ozr_sparse_descriptor descriptor, I expected_calls);        \
-  OZR_API int ozr_sparse_set_symgs_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,           \
-                                            ozr_sparse_descriptor descriptor, I expected_calls);        \
-  OZR_API int ozr_sparse_set_lu_smoother_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,     \
-                                                  ozr_sparse_descriptor descriptor, I expected_calls);  \
-  OZR_API int ozr_sparse_set_trsm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,            \
-                                           ozr_sparse_descriptor descriptor, int32_t layout, I columns, \
-                                           I expected_calls);                                           \
-  OZR_API int ozr_sparse_set_mm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,              \
-                                         ozr_sparse_descriptor descriptor, int32_t layout, I columns,   \
-                                         I expected_calls);
+#define OZR_DECLARE_SET_VALUES(p, T, w, I)                                                              \
+  /* Changes stored elements, named by row and column as the handle counts them. When one isn't stored, \
+     nothing changes. What was prepared for the old values is dropped. */                                                    \
+  OZR_API int ozr_sparse_##p##_set_values_##w(ozr_sparse_matrix_##w* matrix, I count, const I* rows,    \
+                                              const I* columns, const T* values);
+OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
+#undef OZR_DECLARE_SET_VALUES
+
+#define OZR_DECLARE_HANDLE(w, I)                                                                           \
+  /* Frees the handle and all that was built on it. Null is no error. */                                   \
+  OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                       \
+  /* Announces calls to come, for the optimise step to prepare. */                                         \
+  OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);               \
+  OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,               \
+                                           ozr_sparse_descriptor descriptor, I expected_calls);            \
+  OZR_API int ozr_sparse_set_mv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
+                                         ozr_sparse_descriptor descriptor, I expected_calls);              \
+  OZR_API int ozr_sparse_set_dotmv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,              \
+                                            ozr_sparse_descriptor descriptor, I expected_calls);           \
+  OZR_API int ozr_sparse_set_symgs_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,              \
+                                            ozr_sparse_descriptor descriptor, I expected_calls);           \
+  OZR_API int ozr_sparse_set_lu_smoother_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,        \
+                                                  ozr_sparse_descriptor descriptor, I expected_calls);     \
+  OZR_API int ozr_sparse_set_trsm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,               \
+                                           ozr_sparse_descriptor descriptor, int32_t layout, I columns,    \
+                                           I expected_calls);                                              \
+  OZR_API int ozr_sparse_set_mm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
+                                         ozr_sparse_descriptor descriptor, int32_t layout, I columns,      \
+                                         I expected_calls);                                                \
+  /* Prepares the announced calls. One that can't be prepared is no failure: it takes the ordinary way. */ \
+  OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                      \
+  /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                           \
+  OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
+                                         ozr_sparse_matrix_##w** result);
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_HANDLE)
 #undef OZR_DECLARE_HANDLE
 
-#define OZR_DECLARE_ORDER(w, I)                                                        \
-  /* Sorts the indices of every line in place, also in arrays that the caller lent. */ \
-  OZR_API int ozr_sparse_order_##w(ozr_sparse_matrix_##w* matrix);                     \
-  /* Keeps the transpose beside the matrix, for calls to come. */                      \
-  OZR_API int ozr_sparse_transposeMatrix_##w(ozr_sparse_matrix_##w* matrix, int32_t operation);
+#define OZR_DECLARE_ORDER(w, I)                                                                 \
+  /* Sorts the indices of every line in place, also in arrays that the caller lent. */          \
+  OZR_API int ozr_sparse_order_##w(ozr_sparse_matrix_##w* matrix);                              \
+  /* Keeps the transpose beside the matrix, for calls to come. */                               \
+  OZR_API int ozr_sparse_transposeMatrix_##w(ozr_sparse_matrix_##w* matrix, int32_t operation); \
+  /* Gives the handle arrays of its own in place of the caller's. */                            \
+  OZR_API int ozr_sparse_copy_sparse_matrix_##w(ozr_sparse_matrix_##w* matrix);
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
 #undef OZR_DECLARE_ORDER
+
+#define OZR_DECLARE_CONVERSIONS(p, T, w, I)                                                                  \
+  /* The CSR arrays of the matrix or its transpose. With is_view 1 they belong to the handle and live until  \
+     its arrays are replaced; with 0 they are the caller's, who frees them with ozr_serv_free. Null values:  \
+     a pattern. */                                                                                           \
+  OZR_API int ozr_sparse_##p##_export_csr_data_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,         \
+                                                   I* rows, I* columns, I** row_start, I** col_index,        \
+                                                   T** values, I* is_view);                                  \
+  /* The CSR arrays of a COO matrix, for the caller to free. */                                              \
+  OZR_API int ozr_sparse_##p##_convert_coo_to_csr_##w(const ozr_sparse_matrix_##w* matrix, I** row_start,    \
+                                                      I** col_index, T** values);                            \
+  /* Gives the handle arrays of its own in which every line ends where the next one starts. */               \
+  OZR_API int ozr_sparse_##p##_convert_4arrays_format_##w(ozr_sparse_matrix_##w* matrix);                    \
+  /* A new handle with another block size, which divides the old one or is divided by it. Answers 0, 5       \
+     without a matrix, -2 or -20 without memory, -9 or -10 when the sizes don't go together, -20 when blocks \
+     to be merged repeat. */                                                                                 \
+  OZR_API I ozr_sparse_##p##_bsrbsr_##w(const ozr_sparse_matrix_##w* matrix, I block_size, int32_t layout,   \
+                                        int32_t unused, ozr_sparse_matrix_##w** result);                     \
+  /* A new handle with the transposed matrix. */                                                             \
+  OZR_API int ozr_sparse_##p##_convert_bsr_transpose_##w(const ozr_sparse_matrix_##w* matrix, I unused,      \
+                                                         int32_t unused_layout, int32_t operation,           \
+                                                         ozr_sparse_matrix_##w** result);                    \
+  /* Converts plain arrays. Options: 0 CSR to BSR, else back; index base; 0 row-major blocks, else           \
+     column-major; 1 leaves out zeros on the way back; nothing; what to write. On the way to BSR -1 only     \
+     counts: bsr_row_start[0] gets the number of blocks. A second call then writes the blocks, with values   \
+     when the last option is above 0. On the way back 0 writes no values. block_stride counts elements from  \
+     one block to the next. */                                                                               \
+  OZR_API int ozr_sparse_##p##_csrbsr_##w(                                                                   \
+      const I* options, const I* rows, const I* block_size, const I* block_stride, T* csr_values,            \
+      I* csr_col_index, I* csr_row_start, T* bsr_values, I* bsr_col_index, I* bsr_row_start);
+OZR_FOR_ALL_SPARSE(OZR_DECLARE_CONVERSIONS)
+#undef OZR_DECLARE_CONVERSIONS
 
 OZR_END_DECLARATIONS
 

@@ -263,7 +263,7 @@ struct coo_storage {
 };
 
 // The lists of announced calls, in the order in which the optimise step walks them.
-enum plan_list {
+enum plan_list : std::int32_t {
   trsv_plans,
   trsm_plans,
   mv_plans,

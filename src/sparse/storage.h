@@ -99,6 +99,12 @@ bool ensure_diagonal_record(storage<I>& matrix);
 template <class I>
 bool ensure_analysis_block(storage<I>& matrix);
 
+// Whether row starts of this type can count as many entries, from either base.
+template <class I>
+constexpr bool fits(std::int64_t entries) {
+  return entries < std::numeric_limits<I>::max();
+}
+
 // The arrays of a matrix whose lines lie one behind the other, on their way into a storage or to a caller.
 template <class I, class T>
 struct line_arrays {
@@ -108,7 +114,7 @@ struct line_arrays {
 
   // False when memory is refused, or when the index type can't count the entries.
   bool allocate(std::int64_t lines, std::int64_t entries, std::int64_t entry_size, bool with_values) {
-    if (entries >= std::numeric_limits<I>::max()) return false;
+    if (!fits<I>(entries)) return false;
     row_start = storage_array<I>(lines + 1);
     col_index = storage_array<I>(entries);
     if (with_values) values = storage_array<T>(entries * entry_size);

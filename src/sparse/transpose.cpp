@@ -107,30 +107,21 @@ status transpose_arrays(const row_view<I>& lines, const T* values, bool conjugat
 
 namespace {
 
-// The elements of a matrix, conjugated.
-template <class T>
-workspace<T> conjugated_copy(const T* values, std::int64_t count) {
-  workspace<T> copy = storage_array<T>(count);
-  if (!copy) return copy;
-  for_row_ranges(count, count, [&](std::int64_t begin, std::int64_t end) {
-    std::transform(values + begin, values + end, copy.data() + begin, conjugate<T>);
-  });
-  return copy;
-}
-
-// Adds the value array that the operation needs to a transposed storage, from the other one.
+// Makes one of the two value arrays of a complex storage from the other.
 template <class T, class I>
-status complete_values(const handle<I>& matrix, operation op) {
-  storage<I>& transposed = *matrix.transposed_storage;
-  if (!is_complex<T> || !matrix.storage->values || op == operation::plain) return status::success;
-  const bool conjugated = op == operation::conj_transposed;
-  void*& wanted = conjugated ? transposed.conj_values : transposed.values;
-  const void* const other = conjugated ? transposed.values : transposed.conj_values;
-  if (wanted) return status::success;
-  if (!other) return status::failed;
-  const row_view<I> lines(matrix.format, transposed);
-  wanted = conjugated_copy(static_cast<const T*>(other), lines.total() * lines.entry_size).release_to_owner();
-  return wanted ? status::success : status::no_memory;
+status complete_values(storage_format format, storage<I>& matrix, bool conjugated) {
+  void*& wanted = conjugated ? matrix.conj_values : matrix.values;
+  const T* const other = static_cast<const T*>(conjugated ? matrix.values : matrix.conj_values);
+  if (wanted || !other) return status::success;  // or a pattern
+  const row_view<I> lines(format, matrix);
+  const std::int64_t count = lines.lines > 0 ? lines.end(lines.lines - 1) * lines.entry_size : 0;
+  workspace<T> made = storage_array<T>(count);
+  if (!made) return status::no_memory;
+  for_row_ranges(count, count, [&](std::int64_t begin, std::int64_t end) {
+    std::transform(other + begin, other + end, made.data() + begin, conjugate<T>);
+  });
+  wanted = made.release_to_owner();
+  return status::success;
 }
 
 template <class T, class I>
@@ -169,13 +160,21 @@ status ensure_transposed(handle<I>& matrix, operation op) {
   if (!has_lines(matrix.format)) return status::unsupported;
   if (!matrix.storage) return status::failed;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    return matrix.transposed_storage ? complete_values<T>(matrix, op) : build_transposed<T>(matrix, op);
+    if (!matrix.transposed_storage) return build_transposed<T>(matrix, op);
+    if (!is_complex<T> || op == operation::plain) return status::success;
+    return complete_values<T>(matrix.format, *matrix.transposed_storage, op == operation::conj_transposed);
   });
+}
+
+template <class T, class I>
+status ensure_conjugated(storage_format format, storage<I>& matrix) {
+  return complete_values<T>(format, matrix, true);
 }
 
 #define OZR_INSTANTIATE_ARRAYS(p, T, w, I)                                                             \
   template status transpose_arrays(const row_view<I>&, const T*, bool, repeated_entries, std::int64_t, \
-                                   line_arrays<I, T>&);
+                                   line_arrays<I, T>&);                                                \
+  template status ensure_conjugated<T>(storage_format, storage<I>&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_ARRAYS)
 #define OZR_INSTANTIATE(w, I) template status ensure_transposed(handle<I>&, operation);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)

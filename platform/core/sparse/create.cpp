@@ -5,7 +5,6 @@
 #include "platform/core/sparse/handle.h"
 
 namespace ozr_core {
-namespace {
 
 // The classes by which analyses choose their data layout.
 int32_t processor_class() {
@@ -23,6 +22,8 @@ int32_t processor_class() {
       return 0;
   }
 }
+
+namespace {
 
 template <class I>
 bool all_inside(const I* index, int64_t count, int32_t base, I size) {
@@ -51,30 +52,6 @@ status check_lines(storage<I>& matrix, I lines, I width) {
   return status::success;
 }
 
-// Makes the handle around a copy of this storage record.
-template <class T, class I, class Storage, class Handle>
-status make_handle(storage_format format, const Storage& matrix, Handle** result) {
-  auto* const made = new_record<Handle>();
-  auto* const own = new_record<Storage>();
-  if (!made || !own) {
-    ozr_serv_free(made);
-    ozr_serv_free(own);
-    return status::no_memory;
-  }
-  *own = matrix;
-  made->elements = code_of<T>;
-  made->format = format;
-  made->index_base = static_cast<int32_t>(matrix.index_base);
-  made->memory = memory_hint::copies;
-  made->processor_class = processor_class();
-  made->rows = matrix.rows;
-  made->columns = matrix.columns;
-  made->slice_rows = 8;
-  made->storage = reinterpret_cast<storage<I>*>(own);
-  *result = made;
-  return status::success;
-}
-
 bool valid_base(int32_t base) { return base == 0 || base == 1; }
 
 template <class T, class I, class Handle>
@@ -100,7 +77,7 @@ status create(storage_format format, Handle** result, int32_t base, I rows, I co
   const bool by_columns = format == storage_format::csc;
   const status checked = check_lines(matrix, by_columns ? columns : rows, by_columns ? rows : columns);
   if (checked != status::success) return checked;
-  const status made = make_handle<T, I>(format, matrix, result);
+  const status made = make_handle<I>(code_of<T>, format, matrix, result);
   if (made == status::success) (*result)->layout_code = matrix.layout_code;
   return made;
 }
@@ -114,7 +91,7 @@ status create_coo(Handle** result, int32_t base, I rows, I columns, I entries, I
     return status::invalid;
   }
   const coo_storage<I> matrix = {rows, columns, entries, base, 0, row_index, col_index, values};
-  return make_handle<T, I>(storage_format::coo, matrix, result);
+  return make_handle<I>(code_of<T>, storage_format::coo, matrix, result);
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // Frees a handle with all that the core and the layer have hung on it.
+#include <utility>
+
 #include "platform/core/sparse/handle.h"
 
 extern "C" int32_t ozr_blas_ozr_jit_destroy(void* kernel);
@@ -61,30 +63,6 @@ void free_analysis(analysis_block<I>* block) {
 }
 
 template <class I>
-status destroy(handle<I>* matrix) {
-  if (!matrix) return status::success;
-  if (matrix->format == storage_format::coo) {
-    ozr_serv_free(matrix->storage);
-  } else {
-    free_storage(matrix->storage);
-  }
-  for (storage<I>* made : {matrix->transposed_storage, matrix->lower_storage, matrix->upper_storage}) {
-    free_storage(made);
-  }
-  for (plan_node<I>* node : matrix->plans) {
-    while (node) {
-      plan_node<I>* const next = node->next;
-      ozr_serv_free(node);
-      node = next;
-    }
-  }
-  ozr_serv_free(matrix);
-  return status::success;
-}
-
-}  // namespace
-
-template <class I>
 void free_storage(storage<I>* matrix) {
   if (!matrix) return;
   if (matrix->owns_arrays) {
@@ -96,8 +74,44 @@ void free_storage(storage<I>* matrix) {
   free_analysis(matrix->analysis);
   ozr_serv_free(matrix);
 }
-template void free_storage(storage<int64_t>*);
-template void free_storage(storage<int32_t>*);
+
+template <class I>
+status destroy(handle<I>* matrix) {
+  if (!matrix) return status::success;
+  drop_snapshots(*matrix);
+  if (matrix->format == storage_format::coo) {
+    ozr_serv_free(matrix->storage);
+  } else {
+    free_storage(matrix->storage);
+  }
+  for (plan_node<I>* node : matrix->plans) {
+    while (node) ozr_serv_free(std::exchange(node, node->next));
+  }
+  ozr_serv_free(matrix);
+  return status::success;
+}
+
+}  // namespace
+
+template <class I>
+void drop_snapshots(handle<I>& matrix) {
+  // The copies of the triangles point to values in the storage's own diagonal record.
+  for (storage<I>** made : {&matrix.transposed_storage, &matrix.lower_storage, &matrix.upper_storage}) {
+    free_storage(std::exchange(*made, nullptr));
+  }
+  if (matrix.storage && matrix.format != storage_format::coo) {
+    ozr_serv_free(std::exchange(matrix.storage->conj_values, nullptr));
+    free_diagonal(std::exchange(matrix.storage->diagonal, nullptr));
+    free_analysis(std::exchange(matrix.storage->analysis, nullptr));
+  }
+  for (plan_node<I>* node : matrix.plans) {
+    for (; node; node = node->next) {
+      node->callback = node->mv_callback = node->row_major_kernel = node->column_major_kernel = nullptr;
+    }
+  }
+}
+template void drop_snapshots(handle<int64_t>&);
+template void drop_snapshots(handle<int32_t>&);
 
 }  // namespace ozr_core
 
