@@ -1,7 +1,6 @@
 // What the core's own sources share.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 namespace ozr_core {

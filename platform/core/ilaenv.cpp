@@ -1,6 +1,8 @@
 // Tuning queries. The threaded layer asks some that LAPACK doesn't know, and wants other answers to some that
 // it does; these have a rule here. LAPACK's own answers serve the rest.
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "include/ozr/types.h"
 #include "platform/core/core.h"
@@ -20,8 +22,7 @@ struct rule {
 constexpr rule rules[] = {
     // Longest run of block columns that one job updates.
     {"GETRF", 17, [](const sizes&) -> int64_t { return 4; }},
-    // Every block step costs three parallel calls, so blocks are larger than a sequential inverse would take
-    // them.
+    // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.
     {"TRTRI", 1, [](const sizes&) -> int64_t { return 256; }},
 };
 
@@ -36,10 +37,13 @@ int64_t ilaenv_(const int64_t* query, const char* routine, const char* options, 
 OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, const char* options,
                                   const int64_t* n1, const int64_t* n2, const int64_t* n3,
                                   const int64_t* n4) {
-  for (const rule& r : rules)
-    if (*query == r.query && routine[0] && strcmp(routine + 1, r.routine) == 0)
-      return ozr_core::tuned(routine, *query, r.answer({*n1, *n2, *n3, *n4}));
-  return ozr_core::tuned(routine, *query,
-                         ilaenv_(query, routine, options, n1, n2, n3, n4, strlen(routine), strlen(options)));
+  const auto applies = [&](const rule& r) {
+    return r.query == *query && routine[0] && strcmp(r.routine, routine + 1) == 0;
+  };
+  const rule* found = std::find_if(std::begin(rules), std::end(rules), applies);
+  const int64_t answer = found != std::end(rules) ? found->answer({*n1, *n2, *n3, *n4})
+                                                  : ilaenv_(query, routine, options, n1, n2, n3, n4,
+                                                            strlen(routine), strlen(options));
+  return ozr_core::tuned(routine, *query, answer);
 }
 }

@@ -7,7 +7,7 @@
 
 namespace {
 
-// For rows i from k1 to k2, or back if incx is negative, swaps rows i and ipiv(i) of n columns. All count
+// For rows i from k1 to k2, or back if incx is negative, swaps rows i and ipiv(i) of n columns, counted
 // from 1.
 template <class T>
 void swap_rows(int64_t n, T* a, int64_t lda, int64_t k1, int64_t k2, const int32_t* ipiv, int64_t incx) {

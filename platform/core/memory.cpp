@@ -1,9 +1,10 @@
-// Memory services. Large blocks are laid out for huge pages: the first touch of fresh memory otherwise costs
-// more than many a kernel that runs in it.
+// Memory services. Large blocks fill huge pages: the first touch of fresh memory otherwise costs more than
+// many a kernel that runs in it.
 #include <malloc.h>
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cerrno>
 #include <cstdlib>
@@ -12,25 +13,26 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/core/allocation_count.h"
 #include "platform/core/core.h"
 #include "platform/core/services.h"
+#include "platform/core/test_hooks.h"
 
 namespace {
 
-namespace count = ozr_core::allocation_count;
+// What a test's allocation_watch sees. While there is none, that costs one relaxed load a call.
+std::atomic<bool> watched{false};
+std::atomic<int64_t> requests{0}, live_blocks{0}, refused_request{0};
 
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
 constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whole huge pages
 
-// Large blocks that were freed wait here for the next request. Fresh pages cost several times what a kernel
-// takes to write them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round with this, 0.6 ms
-// without.
+// Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
+// kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
 //
-// Nobody waits for the mutex: whoever finds it taken goes to the system, and so does a forked child in which
-// it stays taken.
+// No request waits for the mutex: one that finds it taken goes to the system, and so does every request of a
+// forked child in which it stays taken.
 class kept_blocks {
  public:
   // A kept block that fits and isn't much too large, or null.
@@ -88,8 +90,7 @@ class kept_blocks {
 };
 constinit kept_blocks large_blocks;
 
-// Bytes of a block's whole huge pages: often one more than were asked for, since the allocator aligns by
-// slack.
+// Bytes in a block's whole huge pages, often one page more than asked for: the allocator aligns by slack.
 uint64_t whole_huge_pages(void* block) { return malloc_usable_size(block) & ~(huge_page - 1); }
 
 void* new_large_block(uint64_t size, uint64_t alignment) {
@@ -105,8 +106,8 @@ void* new_large_block(uint64_t size, uint64_t alignment) {
 }
 
 void* new_block(uint64_t size, uint64_t alignment) {
-  const bool watched = count::watched.load(std::memory_order_relaxed);
-  if (watched && count::refuses_next()) return nullptr;
+  const bool counted = watched.load(std::memory_order_relaxed);
+  if (counted && ++requests == refused_request) return nullptr;
 
   if (!std::has_single_bit(alignment)) alignment = default_alignment;
   void* block = nullptr;
@@ -115,13 +116,13 @@ void* new_block(uint64_t size, uint64_t alignment) {
   } else if (posix_memalign(&block, std::max(alignment, sizeof(void*)), std::max(size, uint64_t{1})) != 0) {
     block = nullptr;
   }
-  if (watched && block) count::block_made();
+  if (counted && block) ++live_blocks;
   return block;
 }
 
 void free_block(void* block) {
   if (!block) return;
-  if (count::watched.load(std::memory_order_relaxed)) count::block_freed();
+  if (watched.load(std::memory_order_relaxed)) --live_blocks;
   const uint64_t size = whole_huge_pages(block);
   if (size < huge_block || !large_blocks.keep(block, size)) free(block);
 }
@@ -139,6 +140,20 @@ int32_t copy(void* to, uint64_t room, const void* from, uint64_t size) {
 }
 
 }  // namespace
+
+ozr_core::allocation_watch::allocation_watch(int64_t refuse) {
+  ::requests = 0;
+  ::live_blocks = 0;
+  refused_request = refuse;
+  watched = true;
+}
+
+ozr_core::allocation_watch::~allocation_watch() { watched = false; }
+int64_t ozr_core::allocation_watch::requests() const { return ::requests; }
+int64_t ozr_core::allocation_watch::live_blocks() const { return ::live_blocks; }
+bool ozr_core::allocation_watch::refused() const {
+  return refused_request > 0 && ::requests >= refused_request;
+}
 
 void* ozr_serv_malloc(uint64_t size, int32_t alignment) { return new_block(size, alignment); }
 void ozr_serv_free(void* block) { free_block(block); }

@@ -1,6 +1,5 @@
 // Adapters between callers with 32-bit integers and kernels with 64-bit ones. Each lives for one call: it
-// offers the kernel a wide copy, and what the kernel may have written goes back to the caller when the call
-// is over.
+// offers the kernel a wide copy, and returns to the caller what the kernel may have written.
 #pragma once
 
 #include <cstdint>

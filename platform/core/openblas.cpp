@@ -10,8 +10,9 @@ extern int blas_cpu_number;
 // because the core's objects stand before the archive on the linker's command line.
 [[gnu::constructor(101)]] static void run_on_the_calling_thread() { blas_num_threads = blas_cpu_number = 1; }
 
-// Its routines report invalid arguments here.
+// Its routines report invalid arguments here. Some pad the name with blanks, or count the 0 at its end.
 void xerbla_(const char* routine, const int64_t* position, int64_t length) {
+  while (length > 0 && (routine[length - 1] == ' ' || routine[length - 1] == 0)) --length;
   ozr_serv_xerbla(routine, position, length);
 }
 }

@@ -1,14 +1,14 @@
-// Printed text, the message catalogue, and the two reports for which a caller can install a function of its
-// own.
-#include "platform/core/output.h"
-
+// Printed text, the message catalogue, and the two reports that a caller's own functions can take.
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
+#include <string>
 
 #include "platform/core/core.h"
 #include "platform/core/services.h"
+#include "platform/core/test_hooks.h"
 
 namespace ozr_core {
 
@@ -29,8 +29,7 @@ std::string formatted(const char* format, va_list arguments) {
   return text;
 }
 
-}  // namespace
-
+// All that the core prints goes through here, so that tests can take it.
 int emit(FILE* file, const char* format, va_list arguments) {
   if (!capturing.load(std::memory_order_relaxed)) return vfprintf(file, format, arguments);
   std::lock_guard lock(capture_mutex);
@@ -39,15 +38,17 @@ int emit(FILE* file, const char* format, va_list arguments) {
   return static_cast<int>(text.size());
 }
 
-void start_capture() {
+}  // namespace
+
+captured_output::captured_output() {
   std::lock_guard lock(capture_mutex);
   captured.clear();
   capturing = true;
 }
 
-void end_capture() { capturing = false; }
+captured_output::~captured_output() { capturing = false; }
 
-std::string captured_text() {
+std::string captured_output::text() const {
   std::lock_guard lock(capture_mutex);
   return captured;
 }

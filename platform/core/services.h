@@ -43,14 +43,12 @@ OZR_API double ozr_serv_get_cpu_frequency();      // GHz, now
 OZR_API double ozr_serv_get_max_cpu_frequency();  // GHz
 OZR_API double ozr_serv_get_clocks_frequency();   // GHz, of get_cpu_clocks
 
-// Reproducibility: 1 gives the branch code, -1 the whole mode word, in which bit 0x10000 asks for strict
-// order.
+// Reproducibility: 1 gives the branch code, -1 the whole mode word. Its bit 0x10000 asks for strict order.
 OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
 OZR_API int32_t ozr_serv_cbwr_get_nolock(int32_t what);
 // The branch code that "automatic" stands for on this processor.
 OZR_API int32_t ozr_serv_cbwr_get_auto_branch();
-// Takes 1 (off) or 2 (automatic), with or without the strict bit. 0 on success; the mode stays as it was
-// otherwise.
+// Takes 1 (off) or 2 (automatic), with or without the strict bit. Anything else changes nothing and gives -1.
 OZR_API int32_t ozr_serv_cbwr_set(int32_t mode);
 
 // Seconds from a fixed point in the past.
@@ -89,8 +87,9 @@ OZR_API int32_t ozr_serv_vsnprintf_s(char* text, uint64_t room, uint64_t limit, 
 OZR_API int32_t ozr_serv_sprintf_s(char* text, uint64_t limit, const char* format, ...);
 // Name of the file that takes the verbose lines; empty for standard output.
 OZR_API const char* ozr_serv_verbose_output_file_mode();
-// Prints a message of the catalogue, with texts in its places, to the warning channel.
+// A message of the catalogue.
 OZR_API const char* ozr_serv_get_msg(int32_t message);
+// Prints one to the warning channel, with the first of `count` texts behind it.
 OZR_API void ozr_serv_print(int32_t kind, int32_t message, int32_t count, ...);
 
 // Reports an invalid argument of a routine: its name (not closed by 0) and the argument's position.
@@ -110,8 +109,7 @@ OZR_API ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handle
 // Whether two letters are the same but for their case. The lengths of the texts are ignored.
 OZR_API int32_t ozr_serv_lsame(const char* left, const char* right, int64_t, int64_t);
 
-// First index of a part when `items` are shared among `parts`, the longer shares first; `count` receives its
-// length.
+// First item of a part when `items` are shared among `parts`, the longer shares first, and its `count`.
 OZR_API int64_t ozr_serv_divbythreads(const int64_t* part, const int64_t* parts, const int64_t* items,
                                       int64_t* count);
 // The same in whole blocks; the last part that has any takes the incomplete one.

@@ -28,7 +28,7 @@ class OZR_API allocation_watch {
   bool refused() const;
 };
 
-// Sets the core's answer to a question, such as "processor class". Kernels name theirs where they ask
+// Sets the core's answer to a question, such as "processor class". The questions stand where the core asks
 // `tuned`.
 class OZR_API tuned_answer {
  public:

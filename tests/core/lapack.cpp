@@ -25,6 +25,9 @@ void ozr_lapack_lp64_dlaswp(const int32_t*, double*, const int32_t*, const int32
 void ozr_lapack_zladiv(ozr_complex16*, const ozr_complex16*, const ozr_complex16*);
 void ozr_lapack_dsyevd(const char*, const char*, const int64_t*, double*, const int64_t*, double*, double*,
                        const int64_t*, int64_t*, const int64_t*, int64_t*);
+void ozr_blas_lp64_xdgemm(const char*, const char*, const int32_t*, const int32_t*, const int32_t*,
+                          const double*, const double*, const int32_t*, const double*, const int32_t*,
+                          const double*, double*, const int32_t*);
 int64_t ozr_lapack_ilaenv(const int64_t*, const char*, const char*, const int64_t*, const int64_t*,
                           const int64_t*, const int64_t*);
 }
@@ -82,21 +85,18 @@ TEST(lapack, a_refused_copy_of_an_array_is_reported_and_changes_nothing) {
 TEST(lapack, row_interchanges_agree_in_both_widths_and_directions) {
   const int64_t n = 3, lda = 8, first = 2, last = 6;
   const int32_t narrow[] = {3, 8, 2, 6};
-  const std::vector<int64_t> pivots = {0, 5, 0, 7, 0, 8, 0, 5, 0, 6, 0, 6};
-  const std::vector<int32_t> narrow_pivots(pivots.begin(), pivots.end());
+  const int64_t partners[] = {5, 7, 8, 5, 6};  // of rows 2 to 6
   for (const int64_t step : {1, -1, 2, -2}) {
-    // With a step of 1 the pivots that are used lie side by side.
-    const int offset = std::abs(step) == 1 ? 1 : 0;
-    std::vector<int64_t> used = {0, 5, 7, 8, 5, 6};
-    const int64_t* wide_from = offset ? used.data() : pivots.data();
-    const std::vector<int32_t> narrow_used(used.begin(), used.end());
-    const int32_t* narrow_from = offset ? narrow_used.data() : narrow_pivots.data();
     const auto narrow_step = static_cast<int32_t>(step);
-    std::vector<double> a(lda * n), b;
+    std::vector<int64_t> pivots(12);
+    for (int64_t i = 0; i <= last - first; ++i) pivots[first - 1 + i * std::abs(step)] = partners[i];
+    const std::vector<int32_t> narrow_pivots(pivots.begin(), pivots.end());
+    std::vector<double> a(lda * n);
     std::iota(a.begin(), a.end(), 0);
-    b = a;
-    ozr_lapack_dlaswp(&n, a.data(), &lda, &first, &last, wide_from, &step);
-    ozr_lapack_lp64_dlaswp(narrow, b.data(), narrow + 1, narrow + 2, narrow + 3, narrow_from, &narrow_step);
+    std::vector<double> b = a;
+    ozr_lapack_dlaswp(&n, a.data(), &lda, &first, &last, pivots.data(), &step);
+    ozr_lapack_lp64_dlaswp(narrow, b.data(), narrow + 1, narrow + 2, narrow + 3, narrow_pivots.data(),
+                           &narrow_step);
     EXPECT_EQ(b, a) << "step " << step;
   }
 }
@@ -130,7 +130,11 @@ TEST(lapack, an_invalid_argument_is_reported_once_by_name_and_position) {
   const ozr_core::captured_output output;
   ozr_lapack_lp64_dgetrf(&n, &n, a, &too_small, pivots, &info);
   EXPECT_EQ(info, -4);
-  EXPECT_EQ(output.text(), "DGETRF: argument 4 has an invalid value\n");
+  const double one = 1;
+  ozr_blas_lp64_xdgemm("N", "X", &n, &n, &n, &one, a, &n, a, &n, &one, a, &n);
+  EXPECT_EQ(output.text(),
+            "DGETRF: argument 4 has an invalid value\n"
+            "DGEMM: argument 2 has an invalid value\n");
 }
 
 TEST(lapack, tuning_answers_come_from_a_test_first_and_from_lapack_last) {
