@@ -109,7 +109,7 @@ OZR_DECLARE_SYMMETRIC_VECTOR(z, he, ozr_complex16, double)
 #undef OZR_DECLARE_SYMMETRIC_VECTOR
 
 /* gemm: C := alpha op(A) op(B) + beta C, with C m by n and k the inner dimension. gemmt writes one triangle
-   of an n by n C. trmm: B := alpha op(A) B or alpha B op(A), and trsm undoes it. */
+   of an n by n C. */
 #define OZR_DECLARE_MATRIX_PRODUCTS(p, T)                                                                   \
   OZR_API void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m,                 \
                                   const int64_t* n, const int64_t* k, const T* alpha, const T* a,           \
@@ -118,15 +118,22 @@ OZR_DECLARE_SYMMETRIC_VECTOR(z, he, ozr_complex16, double)
   OZR_API void ozr_blas_##p##gemmt(const char* uplo, const char* transa, const char* transb,                \
                                    const int64_t* n, const int64_t* k, const T* alpha, const T* a,          \
                                    const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
-                                   const int64_t* ldc);                                                     \
-  OZR_API void ozr_blas_##p##trmm(const char* side, const char* uplo, const char* transa, const char* diag, \
-                                  const int64_t* m, const int64_t* n, const T* alpha, const T* a,           \
-                                  const int64_t* lda, T* b, const int64_t* ldb);                            \
-  OZR_API void ozr_blas_##p##trsm(const char* side, const char* uplo, const char* transa, const char* diag, \
-                                  const int64_t* m, const int64_t* n, const T* alpha, const T* a,           \
-                                  const int64_t* lda, T* b, const int64_t* ldb);
+                                   const int64_t* ldc);
 OZR_FOR_ALL_TYPES(OZR_DECLARE_MATRIX_PRODUCTS)
 #undef OZR_DECLARE_MATRIX_PRODUCTS
+
+/* A triangular A. trmm: B := alpha op(A) B or alpha B op(A), and trsm undoes it. */
+#define OZR_DECLARE_TRIANGULAR(name, T)                                                                  \
+  OZR_API void ozr_blas_##name(const char* side, const char* uplo, const char* transa, const char* diag, \
+                               const int64_t* m, const int64_t* n, const T* alpha, const T* a,           \
+                               const int64_t* lda, T* b, const int64_t* ldb);
+#define OZR_DECLARE_TRMM_TRSM(p, T)  \
+  OZR_DECLARE_TRIANGULAR(p##trmm, T) \
+  OZR_DECLARE_TRIANGULAR(p##trsm, T) \
+  OZR_DECLARE_TRIANGULAR(p##trsm_direct, T)
+OZR_FOR_ALL_TYPES(OZR_DECLARE_TRMM_TRSM)
+#undef OZR_DECLARE_TRMM_TRSM
+#undef OZR_DECLARE_TRIANGULAR
 
 /* symm: C := alpha A B + beta C or alpha B A + beta C, with a symmetric A. syrk: C := alpha op(A) op(A)' +
    beta C. syr2k: C := alpha op(A) op(B)' + alpha op(B) op(A)' + beta C. Of symmetric and Hermitian matrices
@@ -158,6 +165,106 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_SYMMETRIC_PRODUCTS)
 OZR_DECLARE_HERMITIAN_PRODUCTS(c, ozr_complex8, float)
 OZR_DECLARE_HERMITIAN_PRODUCTS(z, ozr_complex16, double)
 #undef OZR_DECLARE_HERMITIAN_PRODUCTS
+
+/* The product in other forms, with the arguments of gemm. gemm3m makes three real products instead of four,
+   at the price of a little accuracy. The direct forms, of other routines too, stay on the calling thread. */
+#define OZR_DECLARE_PRODUCT(name, T, A)                                                                      \
+  OZR_API void ozr_blas_##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
+                               const int64_t* k, const T* alpha, const A* a, const int64_t* lda, const T* b, \
+                               const int64_t* ldb, const T* beta, T* c, const int64_t* ldc);
+#define OZR_DECLARE_DIRECT_PRODUCTS(p, T)   \
+  OZR_DECLARE_PRODUCT(p##gemm_direct, T, T) \
+  OZR_DECLARE_PRODUCT(ozr_##p##gemm_direct_jit, T, T)
+OZR_FOR_ALL_TYPES(OZR_DECLARE_DIRECT_PRODUCTS)
+OZR_DECLARE_PRODUCT(cgemm3m, ozr_complex8, ozr_complex8)
+OZR_DECLARE_PRODUCT(zgemm3m, ozr_complex16, ozr_complex16)
+OZR_DECLARE_PRODUCT(cgemm3m_direct, ozr_complex8, ozr_complex8)
+OZR_DECLARE_PRODUCT(zgemm3m_direct, ozr_complex16, ozr_complex16)
+/* A real A, the others complex. */
+OZR_DECLARE_PRODUCT(scgemm, ozr_complex8, float)
+OZR_DECLARE_PRODUCT(dzgemm, ozr_complex16, double)
+#undef OZR_DECLARE_DIRECT_PRODUCTS
+#undef OZR_DECLARE_PRODUCT
+
+#define OZR_DECLARE_DIRECT_AXPY(p, T)                                                                       \
+  OZR_API void ozr_blas_##p##axpy_direct(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, \
+                                         T* y, const int64_t* incy);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_DIRECT_AXPY)
+#undef OZR_DECLARE_DIRECT_AXPY
+#define OZR_DECLARE_DIRECT_DOT(p, T)                                                                \
+  OZR_API T ozr_blas_##p##dot_direct(const int64_t* n, const T* x, const int64_t* incx, const T* y, \
+                                     const int64_t* incy);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_DIRECT_DOT)
+#undef OZR_DECLARE_DIRECT_DOT
+
+/* trmm with the triangle in packed storage, its columns one after the other. */
+#define OZR_DECLARE_PACKED_TRMM(p, T)                                                                        \
+  OZR_API void ozr_blas_##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \
+                                   const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b,    \
+                                   const int64_t* ldb);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_PACKED_TRMM)
+#undef OZR_DECLARE_PACKED_TRMM
+
+/* Compact format: many matrices of one shape, of which a few at a time lie interleaved element by element.
+   All arguments come by value but complex scalars. Options are the numbers of the C interface of BLAS: layout
+   101 by rows, 102 by columns; trans 111 to 113; uplo 121 upper, 122 lower; diag 131, 132 unit; side 141
+   left, 142 right. gepack and geunpack convert `count` m by n matrices, whose addresses are in a. */
+OZR_API int32_t ozr_blas_get_format_compact(void);
+#define OZR_DECLARE_COMPACT(p, T, scalar)                                                                \
+  OZR_API void ozr_blas_##p##gepack_compact(int32_t layout, int64_t m, int64_t n, const T* const* a,     \
+                                            int64_t lda, T* packed, int64_t ldp, int32_t format,         \
+                                            int64_t count);                                              \
+  OZR_API void ozr_blas_##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a,         \
+                                              int64_t lda, const T* packed, int64_t ldp, int32_t format, \
+                                              int64_t count);                                            \
+  OZR_API void ozr_blas_##p##gemm_compact(int32_t layout, int32_t transa, int32_t transb, int64_t m,     \
+                                          int64_t n, int64_t k, scalar alpha, const T* a, int64_t lda,   \
+                                          const T* b, int64_t ldb, scalar beta, T* c, int64_t ldc,       \
+                                          int32_t format, int64_t count);                                \
+  OZR_API void ozr_blas_##p##trsm_compact(int32_t layout, int32_t side, int32_t uplo, int32_t transa,    \
+                                          int32_t diag, int64_t m, int64_t n, scalar alpha, const T* a,  \
+                                          int64_t lda, T* b, int64_t ldb, int32_t format, int64_t count);
+OZR_DECLARE_COMPACT(s, float, float)
+OZR_DECLARE_COMPACT(d, double, double)
+OZR_DECLARE_COMPACT(c, ozr_complex8, const ozr_complex8*)
+OZR_DECLARE_COMPACT(z, ozr_complex16, const ozr_complex16*)
+#undef OZR_DECLARE_COMPACT
+
+/* Batches: many operations in one call, done in their order. Those of a group share options, sizes and
+   scalars, which come in arrays with an element a group; each operation has its own vectors and matrices. All
+   integers have 64 bits when narrow is 0, else 32. The operands of a strided batch lie at fixed distances, in
+   elements. */
+#define OZR_DECLARE_PRODUCTS(p, T, routine)                                                                \
+  OZR_API void ozr_blas_##p##routine(                                                                      \
+      const char* transa, const char* transb, const void* m, const void* n, const void* k, const T* alpha, \
+      const T* const* a, const void* lda, const T* const* b, const void* ldb, const T* beta, T* const* c,  \
+      const void* ldc, const void* group_count, const void* group_size, int32_t narrow);
+#define OZR_DECLARE_BATCHES(p, T)                                                                           \
+  OZR_API void ozr_blas_##p##axpy_batch(const void* n, const T* alpha, const T* const* x, const void* incx, \
+                                        T* const* y, const void* incy, const void* group_count,             \
+                                        const void* group_size, int32_t narrow);                            \
+  OZR_API void ozr_blas_##p##axpy_batch_strided(                                                            \
+      const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const int64_t* stridex, T* y,      \
+      const int64_t* incy, const int64_t* stridey, const int64_t* batch_size);                              \
+  OZR_DECLARE_PRODUCTS(p, T, gemm_batch)                                                                    \
+  OZR_API void ozr_blas_##p##gemm_batch_strided(                                                            \
+      const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,         \
+      const T* alpha, const T* a, const int64_t* lda, const int64_t* stridea, const T* b,                   \
+      const int64_t* ldb, const int64_t* strideb, const T* beta, T* c, const int64_t* ldc,                  \
+      const int64_t* stridec, const int64_t* batch_size);                                                   \
+  OZR_API void ozr_blas_##p##trsm_batch(const char* side, const char* uplo, const char* transa,             \
+                                        const char* diag, const void* m, const void* n, const T* alpha,     \
+                                        const T* const* a, const void* lda, T* const* b, const void* ldb,   \
+                                        const void* group_count, const void* group_size, int32_t narrow);   \
+  OZR_API void ozr_blas_##p##trsm_batch_strided(                                                            \
+      const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m,           \
+      const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const int64_t* stridea, T* b,       \
+      const int64_t* ldb, const int64_t* strideb, const int64_t* batch_size);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_BATCHES)
+OZR_DECLARE_PRODUCTS(c, ozr_complex8, gemm3m_batch)
+OZR_DECLARE_PRODUCTS(z, ozr_complex16, gemm3m_batch)
+#undef OZR_DECLARE_BATCHES
+#undef OZR_DECLARE_PRODUCTS
 
 OZR_END_DECLARATIONS
 

@@ -82,14 +82,37 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
   });
 }
 
+namespace {
+
+// Whether the core's generated code for small matrices serves a product better than threads would. Operands
+// of up to 32 KiB fit its needs, and complex vectors of up to 32 elements.
+template <class T>
+bool fits_generated_code(std::int64_t m, std::int64_t n, std::int64_t k) {
+  constexpr std::int64_t longest_vector = 32;
+  if (is_complex<T> && m == 1 && std::max(n, k) > longest_vector) return false;
+  if (is_complex<T> && n == 1 && k > longest_vector) return false;
+  constexpr std::int64_t most_elements = 32768 / sizeof(T), most_work = 1048576 / sizeof(T);
+  return std::max(n, k) * m <= most_elements && m * n * k <= most_work;
+}
+
+}  // namespace
 }  // namespace ozr::blas
 
-#define OZR_EXPORT_GEMM(p, T)                                                                           \
-  template decltype(ozr::blas::gemm<T>) ozr::blas::gemm<T>;                                             \
-  void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
-                          const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b, \
-                          const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                \
-    ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,  \
-                       *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                       \
+#define OZR_EXPORT_GEMM(p, T)                                                                               \
+  template decltype(ozr::blas::gemm<T>) ozr::blas::gemm<T>;                                                 \
+  void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,       \
+                          const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
+                          const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
+    ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,      \
+                       *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
+  }                                                                                                         \
+  extern "C" decltype(ozr_blas_##p##gemm) core_ozr_blas_ozr_##p##gemm_jit;                                  \
+  void ozr_blas_ozr_##p##gemm_direct_jit(const char* transa, const char* transb, const int64_t* m,          \
+                                         const int64_t* n, const int64_t* k, const T* alpha, const T* a,    \
+                                         const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, \
+                                         T* c, const int64_t* ldc) {                                        \
+    const bool small = ozr::blas::fits_generated_code<T>(*m, *n, *k);                                       \
+    const auto multiply = small ? core_ozr_blas_ozr_##p##gemm_jit : ozr_blas_##p##gemm;                     \
+    multiply(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                                 \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMM)

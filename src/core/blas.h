@@ -169,7 +169,14 @@ OZR_CORE_COMPLEX_VECTORS(z, d, ozr_complex16, double)
 OZR_FOR_ALL_TYPES(OZR_CORE_MATRICES)
 #undef OZR_CORE_MATRICES
 
-#define OZR_CORE_HERMITIAN(p, T)                                                                             \
+#define OZR_CORE_COMPLEX_MATRICES(p, T)                                                                      \
+  OZR_CORE_KERNEL(p##gemm3m)                                                                                 \
+  inline void gemm3m(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k,     \
+                     T alpha, const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c,      \
+                     std::int64_t ldc) {                                                                     \
+    core_ozr_blas_x##p##gemm3m(letter(transa), letter(transb), &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta,  \
+                               c, &ldc);                                                                     \
+  }                                                                                                          \
   OZR_CORE_KERNEL(p##hemm)                                                                                   \
   inline void hemm(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha, const T* a,           \
                    std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {         \
@@ -187,8 +194,8 @@ OZR_FOR_ALL_TYPES(OZR_CORE_MATRICES)
     core_ozr_blas_x##p##her2k(letter(uplo), letter(trans), &n, &k, &alpha, a, &lda, b, &ldb, &beta, c,       \
                               &ldc);                                                                         \
   }
-OZR_FOR_COMPLEX_TYPES(OZR_CORE_HERMITIAN)
-#undef OZR_CORE_HERMITIAN
+OZR_FOR_COMPLEX_TYPES(OZR_CORE_COMPLEX_MATRICES)
+#undef OZR_CORE_COMPLEX_MATRICES
 
 }  // namespace ozr::core
 #undef OZR_CORE_KERNEL

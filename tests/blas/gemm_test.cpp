@@ -13,9 +13,10 @@ struct sizes {
   std::int64_t m, n, k;
 };
 
-// C as the routine leaves it, and as the sums written out give it.
+// Compares C as the routine leaves it with the sums written out.
 template <class T>
-void check(char transa, char transb, sizes s, T alpha, T beta, const matrix<T>& c) {
+void check(char transa, char transb, sizes s, T alpha, T beta, const matrix<T>& c,
+           decltype(entries<T>::gemm) routine = entries<T>::gemm) {
   SCOPED_TRACE(testing::Message() << transa << transb << " " << s.m << " " << s.n << " " << s.k << " beta "
                                   << beta);
   const auto stored = [](char trans, std::int64_t rows, std::int64_t columns, unsigned seed) {
@@ -28,8 +29,8 @@ void check(char transa, char transb, sizes s, T alpha, T beta, const matrix<T>& 
   for (const int budget : budgets) {
     const budget_scope scope(budget);
     matrix<T> result = c;
-    call(entries<T>::gemm, transa, transb, s.m, s.n, s.k, alpha, a.data(), a.ld, b.data(), b.ld, beta,
-         result.data(), result.ld);
+    call(routine, transa, transb, s.m, s.n, s.k, alpha, a.data(), a.ld, b.data(), b.ld, beta, result.data(),
+         result.ld);
     EXPECT_TRUE(close(result.values, expected.values, 0)) << "budget " << budget;
   }
 }
@@ -59,6 +60,50 @@ TYPED_TEST(Gemm, EmptySizesScaleOrDoNothing) {
   check('N', 'N', {90, 80, 0}, T(1), T(3), whole_matrix<T>(90, 80, 3));
   check('N', 'T', {0, 80, 5}, T(1), T(3), matrix<T>(0, 80));
   check('T', 'N', {90, 0, 5}, T(1), T(3), matrix<T>(90, 0));
+}
+
+TYPED_TEST(Gemm, OtherFormsGiveTheSame) {
+  using T = TypeParam;
+  std::vector<std::remove_const_t<decltype(entries<T>::gemm)>> routines = {entries<T>::gemm_direct,
+                                                                           entries<T>::gemm_jit};
+  if constexpr (ozr::is_complex<T>) {
+    routines.push_back(entries<T>::gemm3m);
+    routines.push_back(entries<T>::gemm3m_direct);
+  }
+  for (const auto routine : routines) {
+    for (const sizes s : {sizes{3, 2, 4}, sizes{150, 210, 61}, sizes{1, 40, 3}}) {
+      check('T', 'N', s, make<T>(2, -1), make<T>(0, 1), whole_matrix<T>(s.m, s.n, 3), routine);
+    }
+  }
+}
+
+// A real A, the others complex. Larger than a tile of the core's in each dimension.
+template <class T, class Routine>
+void check_mixed(Routine* routine) {
+  using R = ozr::real_of<T>;
+  const sizes s = {150, 37, 140};
+  const T alpha(2, -1);
+  for (const char transa : {'N', 'C'}) {
+    for (const char transb : {'n', 't', 'c'}) {
+      const matrix<R> a = transa == 'N' ? whole_matrix<R>(s.m, s.k, 1) : whole_matrix<R>(s.k, s.m, 1);
+      const matrix<T> b = transb == 'n' ? whole_matrix<T>(s.k, s.n, 2) : whole_matrix<T>(s.n, s.k, 2);
+      matrix<T> complex_a(a.rows, a.columns);
+      complex_a.for_each([&](auto i, auto j, T& element) { element = a(i, j); });
+      for (const T beta : {T(0), T(1, 2)}) {
+        matrix<T> c = beta == T(0) ? matrix<T>(s.m, s.n, not_a_number<T>()) : whole_matrix<T>(s.m, s.n, 3),
+                  expected = c;
+        add_product(alpha, op(transa, complex_a), op(transb, b), beta, expected);
+        call(routine, transa, transb, s.m, s.n, s.k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c.data(),
+             c.ld);
+        EXPECT_TRUE(close(c.values, expected.values, 0)) << transa << transb << beta;
+      }
+    }
+  }
+}
+
+TEST(Gemm, OfARealAndAComplexMatrix) {
+  check_mixed<std::complex<float>>(ozr_blas_scgemm);
+  check_mixed<std::complex<double>>(ozr_blas_dzgemm);
 }
 
 TYPED_TEST(Gemm, WithoutMemoryForPrivateBlocksTheGridServes) {

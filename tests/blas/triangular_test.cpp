@@ -87,4 +87,38 @@ TYPED_TEST(Triangular, Alpha0StoresZerosAndReadsNothing) {
   }
 }
 
+template <class T, class Routine>
+void check_packed_storage(Routine* routine) {
+  const std::int64_t m = 5, n = 4;
+  const matrix<T> x = whole_matrix<T>(m, n, 2);
+  for (const char side : {'L', 'r'}) {
+    for (const char uplo : {'U', 'l'}) {
+      for (const char trans : {'n', 'T'}) {
+        for (const char diag : {'N', 'u'}) {
+          const std::int64_t order = side == 'L' ? m : n;
+          const matrix<T> a = stored_triangle<T>(order, uplo & ~0x20, diag & ~0x20);
+          std::vector<T> columns;
+          for (std::int64_t j = 0; j < order; ++j) {
+            for (std::int64_t i = uplo == 'U' ? 0 : j; i < (uplo == 'U' ? j + 1 : order); ++i)
+              columns.push_back(a(i, j));
+          }
+          for (const T alpha : {T(0), T(3)}) {
+            matrix<T> result = x, expected = x;
+            call(routine, side, uplo, trans, diag, m, n, alpha, columns.data(), result.data(), result.ld);
+            call(entries<T>::trmm, side, uplo, trans, diag, m, n, alpha, a.data(), a.ld, expected.data(),
+                 expected.ld);
+            EXPECT_TRUE(close(result.values, expected.values, 0))
+                << side << uplo << trans << diag << " " << alpha;
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(Triangular, ProductWithPackedStorage) {
+  check_packed_storage<float>(ozr_blas_sptrmm);
+  check_packed_storage<double>(ozr_blas_dptrmm);
+}
+
 }  // namespace

@@ -1,0 +1,186 @@
+// The compact format holds many matrices of one shape. They are cut into packs, as many matrices in each as
+// the format's code says, and the elements of a pack lie side by side: element (i, j) of all its matrices,
+// then the next. Complex elements have their real parts first, then their imaginary ones. Kernels so work on
+// all matrices of a pack at once, with the code for a single one.
+//
+//   for_each_pack<T>(format, count, [&](auto pack) {
+//     const auto a = pack.matrix(data, layout, m, n, ld);
+//     ... a(i, j) is a number for each matrix, and a.set(i, j, number) stores one
+//   });
+#pragma once
+
+#include <complex>
+#include <cstdint>
+#include <cstring>
+
+namespace ozr_core::compact {
+
+enum layout : int32_t { by_rows = 101, by_columns = 102 };
+enum option : int32_t {
+  plain = 111,
+  transposed = 112,
+  conjugated_transposed = 113,
+  upper = 121,
+  lower = 122,
+  unit = 132,
+  left = 141
+};
+
+template <class T>
+struct element {
+  using real = T;
+  static constexpr int parts = 1;
+};
+template <class R>
+struct element<std::complex<R>> {
+  using real = R;
+  static constexpr int parts = 2;
+};
+
+// An array of elements as its reals.
+template <class T>
+auto* reals(T* elements) {
+  return reinterpret_cast<typename element<T>::real*>(elements);
+}
+template <class T>
+auto* reals(const T* elements) {
+  return reinterpret_cast<const typename element<T>::real*>(elements);
+}
+
+// Bytes of the real parts of one element in a pack. A code of no format holds single matrices.
+template <class R>
+int64_t pack_bytes(int32_t format) {
+  return format >= 181 && format <= 183 ? int64_t{16} << (format - 181) : sizeof(R);
+}
+template <class T>
+int64_t pack_width(int32_t format) {
+  using R = typename element<T>::real;
+  return pack_bytes<R>(format) / sizeof(R);
+}
+
+// A complex number for each matrix.
+template <class V>
+struct pair {
+  V re, im;
+
+  friend pair operator+(pair x, pair y) { return {x.re + y.re, x.im + y.im}; }
+  friend pair operator-(pair x, pair y) { return {x.re - y.re, x.im - y.im}; }
+  friend pair operator*(pair x, pair y) { return {x.re * y.re - x.im * y.im, x.re * y.im + x.im * y.re}; }
+};
+
+template <class V>
+V inverse(const V& x) {
+  return 1 / x;
+}
+// Scaled, so that nothing overflows before the result does.
+template <class V>
+pair<V> inverse(const pair<V>& x) {
+  const V re = x.re < 0 ? -x.re : x.re, im = x.im < 0 ? -x.im : x.im;
+  const V scale = 1 / (re > im ? re : im);
+  const pair<V> y = {x.re * scale, x.im * scale};
+  const V factor = scale / (y.re * y.re + y.im * y.im);
+  return {y.re * factor, -y.im * factor};
+}
+
+// V is a vector of reals, one for each matrix.
+template <class T, class V>
+struct view {
+  using real = typename element<T>::real;
+  using number = std::conditional_t<element<T>::parts == 2, pair<V>, V>;
+
+  real* data;
+  int64_t row_step, column_step, imaginary;  // in reals
+  bool conjugated = false;
+
+  view transposed() const { return {data, column_step, row_step, imaginary, conjugated}; }
+  view op(int32_t trans) const {
+    view result = trans == plain ? *this : transposed();
+    result.conjugated = trans == conjugated_transposed;
+    return result;
+  }
+  // Rows or columns in the opposite order.
+  view rows_reversed(int64_t rows) const {
+    return {data + (rows - 1) * row_step, -row_step, column_step, imaginary, conjugated};
+  }
+  view columns_reversed(int64_t columns) const {
+    return {data + (columns - 1) * column_step, row_step, -column_step, imaginary, conjugated};
+  }
+
+  number operator()(int64_t i, int64_t j) const {
+    const real* const from = data + i * row_step + j * column_step;
+    if constexpr (element<T>::parts == 2) {
+      const V im = load(from + imaginary);
+      return {load(from), conjugated ? -im : im};
+    } else {
+      return load(from);
+    }
+  }
+
+  void set(int64_t i, int64_t j, const number& value) const {
+    real* const to = data + i * row_step + j * column_step;
+    if constexpr (element<T>::parts == 2) {
+      std::memcpy(to, &value.re, sizeof(V));
+      std::memcpy(to + imaginary, &value.im, sizeof(V));
+    } else {
+      std::memcpy(to, &value, sizeof(V));
+    }
+  }
+
+ private:
+  static V load(const real* from) {
+    V value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+  }
+};
+
+// The same number for each matrix.
+template <class Number, class T>
+Number spread(T value) {
+  if constexpr (element<T>::parts == 2) {
+    return {decltype(Number::re){} + value.real(), decltype(Number::im){} + value.imag()};
+  } else {
+    return Number{} + value;
+  }
+}
+
+template <class T, class V>
+struct pack {
+  int64_t number, first, width;  // which pack, and where in it the matrices of V begin
+
+  // `a` is the packed array, ld the leading dimension of each matrix.
+  view<T, V> matrix(const T* a, int32_t layout, int64_t rows, int64_t columns, int64_t ld) const {
+    using real = typename element<T>::real;
+    const int64_t step = width * element<T>::parts;
+    const int64_t lines = layout == by_rows ? rows : columns;
+    real* const data = reals(const_cast<T*>(a)) + number * lines * ld * step + first;
+    return {data, layout == by_rows ? ld * step : step, layout == by_rows ? step : ld * step, width};
+  }
+};
+
+// Calls body for packs that together hold `count` matrices. Packs wider than a vector register come in
+// pieces.
+template <class T, class Body>
+void for_each_pack(int32_t format, int64_t count, const Body& body) {
+  using real = typename element<T>::real;
+  typedef real one __attribute__((vector_size(sizeof(real))));
+  typedef real narrow __attribute__((vector_size(16)));
+  typedef real wide __attribute__((vector_size(32)));
+  const int64_t width = pack_width<T>(format);
+  const auto run = [&]<class V>(V) {
+    constexpr int64_t lanes = sizeof(V) / sizeof(real);
+    for (int64_t number = 0; number * width < count; ++number) {
+      for (int64_t first = 0; first < width; first += lanes) body(pack<T, V>{number, first, width});
+    }
+  };
+  const int64_t bytes = width * sizeof(real);
+  if (bytes >= 32) {
+    run(wide{});
+  } else if (bytes == 16) {
+    run(narrow{});
+  } else {
+    run(one{});
+  }
+}
+
+}  // namespace ozr_core::compact
