@@ -2,11 +2,10 @@
 // of the triangle. They hold a block on the diagonal, which a kernel of the routine's own computes, and a
 // rectangle beside it, which is an ordinary product, or two for the rank-2k updates.
 
-#include "src/blas/triangle_update.h"
-
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/split.h"
+#include "src/blas/split_k.h"
 #include "src/core/blas.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -18,9 +17,14 @@ namespace {
 // address `block`.
 template <class T, class Diagonal>
 void run(const triangle_update<T>& update, const Diagonal& diagonal) {
-  const auto [uplo, n, k, beta, c, ldc, product_count, products] = update;
+  const auto [kind, routine, uplo, n, k, beta, c, ldc, product_count, products] = update;
   if (n <= 0) return;
-  const std::int64_t parts = parts_for_lines(n, n * n / 2 * k * product_count, thread_budget());
+  const std::int64_t threads = thread_budget();
+  if (threads > 1 && inner_dimension_is_worth_sharing(update) && core::kernel_version() == 2 &&
+      share_inner_dimension(update, threads)) {
+    return;
+  }
+  const std::int64_t parts = parts_for_lines(n, n * n / 2 * k * product_count, threads);
   if (parts == 1) return diagonal(0, n, c);
   parallel_run(parts, [&](std::int64_t part) {
     const range columns = triangle_slice(uplo, part, parts, n);
@@ -37,6 +41,9 @@ void run(const triangle_update<T>& update, const Diagonal& diagonal) {
 }
 
 struct symmetric {
+  static constexpr auto rank_k_kind = gemm_kernel_kind::syrk, rank_2k_kind = gemm_kernel_kind::syr2k;
+  static constexpr const char* rank_k_names[] = {"SSYRK", "DSYRK", "CSYRK", "ZSYRK"};
+  static constexpr const char* rank_2k_names[] = {"SSYR2K", "DSYR2K", "CSYR2K", "ZSYR2K"};
   static constexpr transpose flipped = transpose::yes;
   static void rank_k(auto... arguments) { core::syrk(arguments...); }
   static void rank_2k(auto... arguments) { core::syr2k(arguments...); }
@@ -47,6 +54,9 @@ struct symmetric {
 };
 
 struct hermitian {
+  static constexpr auto rank_k_kind = gemm_kernel_kind::herk, rank_2k_kind = gemm_kernel_kind::her2k;
+  static constexpr const char* rank_k_names[] = {"", "", "CHERK", "ZHERK"};
+  static constexpr const char* rank_2k_names[] = {"", "", "CHER2K", "ZHER2K"};
   static constexpr transpose flipped = transpose::conjugate;
   static void rank_k(auto... arguments) { core::herk(arguments...); }
   static void rank_2k(auto... arguments) { core::her2k(arguments...); }
@@ -69,7 +79,16 @@ void rank_k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, S al
             std::int64_t lda, S beta, T* c, std::int64_t ldc) {
   const auto [op, other] = both_letters<Kind>(trans);
   const factor<T> left{op, a, lda}, right{other, a, lda};
-  run<T>({uplo, n, k, beta, c, ldc, 1, {{{alpha, left, right}}}},
+  run<T>({Kind::rank_k_kind,
+          Kind::rank_k_names[type_index<T>],
+          uplo,
+          n,
+          k,
+          beta,
+          c,
+          ldc,
+          1,
+          {{{alpha, left, right}}}},
          [&](std::int64_t first, std::int64_t order, T* block) {
            Kind::rank_k(uplo, op, order, k, alpha, left.at(first, 0), lda, beta, block, ldc);
          });
@@ -82,7 +101,16 @@ void rank_2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T a
   const factor<T> left_a{op, a, lda}, left_b{op, b, ldb};
   const product<T> products[] = {{alpha, left_a, {other, b, ldb}},
                                  {Kind::mirrored(alpha), left_b, {other, a, lda}}};
-  run<T>({uplo, n, k, beta, c, ldc, 2, {products[0], products[1]}},
+  run<T>({Kind::rank_2k_kind,
+          Kind::rank_2k_names[type_index<T>],
+          uplo,
+          n,
+          k,
+          beta,
+          c,
+          ldc,
+          2,
+          {products[0], products[1]}},
          [&](std::int64_t first, std::int64_t order, T* block) {
            Kind::rank_2k(uplo, op, order, k, alpha, left_a.at(first, 0), lda, left_b.at(first, 0), ldb, beta,
                          block, ldc);
@@ -95,11 +123,13 @@ template <class T>
 void gemmt(triangle uplo, transpose transa, transpose transb, std::int64_t n, std::int64_t k, T alpha,
            const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
   const factor<T> left{transa, a, lda}, right{transb, b, ldb};
-  run<T>({uplo, n, k, beta, c, ldc, 1, {{{alpha, left, right}}}},
-         [&](std::int64_t first, std::int64_t order, T* block) {
-           core::gemmt(uplo, transa, transb, order, k, alpha, left.at(first, 0), lda, right.at(0, first), ldb,
-                       beta, block, ldc);
-         });
+  constexpr const char* names[] = {"SGEMMT", "DGEMMT", "CGEMMT", "ZGEMMT"};
+  run<T>(
+      {gemm_kernel_kind::gemmt, names[type_index<T>], uplo, n, k, beta, c, ldc, 1, {{{alpha, left, right}}}},
+      [&](std::int64_t first, std::int64_t order, T* block) {
+        core::gemmt(uplo, transa, transb, order, k, alpha, left.at(first, 0), lda, right.at(0, first), ldb,
+                    beta, block, ldc);
+      });
 }
 
 template <class T>

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "src/blas/split.h"
+#include "src/core/gemm_records.h"
 #include "src/runtime/options.h"
 
 namespace ozr::blas {
@@ -27,6 +28,8 @@ struct product {
 
 template <class T>
 struct triangle_update {
+  gemm_kernel_kind kind;
+  const char* routine;  // its name, for warnings
   triangle uplo;
   std::int64_t n, k;
   T beta;

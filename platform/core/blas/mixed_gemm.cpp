@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <complex>
 
-#include "platform/core/gemm.h"
+#include "platform/core/blas/gemm.h"
 
 namespace ozr_core {
 namespace {

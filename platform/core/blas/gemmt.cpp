@@ -2,7 +2,7 @@
 // what lies beside the two halves is an ordinary product, and the smallest triangles are cut from a square.
 #include <algorithm>
 
-#include "platform/core/gemm.h"
+#include "platform/core/blas/gemm.h"
 
 namespace ozr_core {
 namespace {

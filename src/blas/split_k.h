@@ -1,0 +1,42 @@
+// Updates of a small triangle with a long inner dimension. All threads share that dimension: the first one
+// multiplies into C, the others into private blocks, which are added to C in the end. The products run on the
+// core's block kernels. These may call on a whole team for one of them, which then works in the same way.
+#pragma once
+
+#include "src/blas/triangle_update.h"
+#include "src/core/gemm_kernels.h"
+#include "src/runtime/team_barrier.h"
+
+namespace ozr::blas {
+
+// Whether that is faster than cutting the triangle into columns.
+template <class T>
+bool inner_dimension_is_worth_sharing(const triangle_update<T>& update);
+
+// Answers whether there was memory for the private blocks. If not, C is as it was.
+template <class T>
+bool share_inner_dimension(const triangle_update<T>& update, std::int64_t threads);
+
+// What the members of a team share. The core hands it on with the thread record.
+template <class T>
+struct split_team {
+  T* blocks;
+  T beta;
+  const char* routine;
+  team_barrier barrier;
+};
+
+// What a member of a team tells the core about an update, and the kernels that it hears of.
+template <class T>
+struct split_member {
+  gemm_kernel_op<T> op{};
+  gemm_kernel_matrix a, b, c;
+  gemm_kernel_thread<T> thread{};
+  gemm_kernel_info<T> info{};
+
+  split_member(const triangle_update<T>& update, std::int64_t member, std::int64_t members,
+               split_team<T>& team);
+  void turn_to(const triangle_update<T>& update, int product);
+};
+
+}  // namespace ozr::blas
