@@ -1,4 +1,8 @@
-/* Dense LAPACK. Matrices are column-major, arguments come by reference, integers have 64 bits. */
+/* Dense LAPACK. Matrices are column-major, arguments come by reference, integers have 64 bits.
+ *
+ * p is the letter of the element type T: s, d, c or z. Options are letters in either case. info is 0 after
+ * success, -i when argument i is invalid, and -1002 when a calculation had to be given up; what a positive
+ * value means stands with each routine. */
 #ifndef OZR_LAPACK_H
 #define OZR_LAPACK_H
 
@@ -6,20 +10,18 @@
 
 OZR_BEGIN_DECLARATIONS
 
-/* A = P L U with row interchanges; info names the first pivot that is zero. */
-#define OZR_DECLARE_GETRF(p, T)                                                                    \
-  OZR_API void ozr_lapack_##p##getrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, \
-                                     int64_t* ipiv, int64_t* info);
-OZR_FOR_ALL_TYPES(OZR_DECLARE_GETRF)
-#undef OZR_DECLARE_GETRF
-
-/* Solves op(A) X = B with the factors that getrf left. */
-#define OZR_DECLARE_GETRS(p, T)                                                                            \
+/* getrf: A = P L U with row interchanges, for an m by n matrix; info names the first pivot that is zero.
+   getrs solves op(A) X = B with these factors. laswp makes the interchanges k1 to k2 in n columns. */
+#define OZR_DECLARE_LU(p, T)                                                                               \
+  OZR_API void ozr_lapack_##p##getrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,         \
+                                     int64_t* ipiv, int64_t* info);                                        \
   OZR_API void ozr_lapack_##p##getrs(const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, \
                                      const int64_t* lda, const int64_t* ipiv, T* b, const int64_t* ldb,    \
-                                     int64_t* info);
-OZR_FOR_ALL_TYPES(OZR_DECLARE_GETRS)
-#undef OZR_DECLARE_GETRS
+                                     int64_t* info);                                                       \
+  OZR_API void ozr_lapack_##p##laswp(const int64_t* n, T* a, const int64_t* lda, const int64_t* k1,        \
+                                     const int64_t* k2, const int64_t* ipiv, const int64_t* incx);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_LU)
+#undef OZR_DECLARE_LU
 
 OZR_END_DECLARATIONS
 

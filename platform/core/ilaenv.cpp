@@ -20,6 +20,10 @@ struct rule {
 };
 
 constexpr rule rules[] = {
+    // Whether one thread factors a matrix at least as fast as all of them.
+    {"GETRF", 3, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 300; }},
+    // Width of a panel. The last size is -2 when threads ask for their jobs, -1 when a task graph holds them.
+    {"GETRF", 1, [](const sizes& s) -> int64_t { return s.n4 == -2 ? 64 : 192; }},
     // Longest run of block columns that one job updates.
     {"GETRF", 17, [](const sizes&) -> int64_t { return 4; }},
     // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.

@@ -86,6 +86,4 @@ struct entries<std::complex<double>> {
 #undef OZR_REAL_ENTRIES
 #undef OZR_ENTRIES
 
-using all_types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
-
 }  // namespace ozr::test

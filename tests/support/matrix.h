@@ -42,6 +42,15 @@ matrix<T> whole_matrix(std::int64_t rows, std::int64_t columns, unsigned seed) {
   return result;
 }
 
+template <class T>
+matrix<T> random_matrix(std::int64_t rows, std::int64_t columns, unsigned seed) {
+  matrix<T> result(rows, columns);
+  const std::vector<T> numbers = random_numbers<T>(rows * columns, seed);
+  auto next = numbers.begin();
+  result.for_each([&](auto, auto, T& element) { element = *next++; });
+  return result;
+}
+
 // op(A) for a letter as callers pass it.
 template <class T>
 matrix<T> op(char trans, const matrix<T>& a) {

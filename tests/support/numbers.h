@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <complex>
 #include <cstdint>
 #include <limits>
 #include <random>
@@ -13,6 +14,8 @@
 #include "src/runtime/element.h"
 
 namespace ozr::test {
+
+using all_types = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 
 // The thread budgets that every threaded routine is run with.
 inline constexpr int budgets[] = {1, 2, 3, 8};
