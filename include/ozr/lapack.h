@@ -23,6 +23,16 @@ OZR_BEGIN_DECLARATIONS
 OZR_FOR_ALL_TYPES(OZR_DECLARE_LU)
 #undef OZR_DECLARE_LU
 
+/* potrf: A = U^H U or L L^H, for a positive definite matrix of which one triangle is read and written; info
+   names the first leading minor that isn't positive definite. potrs solves A X = B with the factor. */
+#define OZR_DECLARE_CHOLESKY(p, T)                                                                        \
+  OZR_API void ozr_lapack_##p##potrf(const char* uplo, const int64_t* n, T* a, const int64_t* lda,        \
+                                     int64_t* info);                                                      \
+  OZR_API void ozr_lapack_##p##potrs(const char* uplo, const int64_t* n, const int64_t* nrhs, const T* a, \
+                                     const int64_t* lda, T* b, const int64_t* ldb, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_CHOLESKY)
+#undef OZR_DECLARE_CHOLESKY
+
 OZR_END_DECLARATIONS
 
 #endif

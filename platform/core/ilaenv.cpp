@@ -26,6 +26,12 @@ constexpr rule rules[] = {
     {"GETRF", 1, [](const sizes& s) -> int64_t { return s.n4 == -2 ? 64 : 192; }},
     // Longest run of block columns that one job updates.
     {"GETRF", 17, [](const sizes&) -> int64_t { return 4; }},
+    // Size of a tile, or of a matrix that one thread factors at least as fast as all of them. With -3 as the
+    // third size:
+    // the largest block in one job.
+    {"POTRF", 1, [](const sizes& s) -> int64_t { return s.n3 == -3   ? 256
+                                                        : s.n1 < 300 ? s.n1
+                                                                     : 64; }},
     // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.
     {"TRTRI", 1, [](const sizes&) -> int64_t { return 256; }},
 };

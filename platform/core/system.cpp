@@ -50,8 +50,16 @@ void ozr_serv_set_layer_lookup(void* (*lookup)(const char*)) {
 
 void ozr_serv_lock(int32_t* word) {
   std::atomic_ref state(*word);
-  int32_t expected = word_free;
-  if (state.compare_exchange_strong(expected, word_held, std::memory_order_acquire)) return;
+  // Most sections are over sooner than a thread falls asleep.
+  constexpr int looks = 200;
+  for (int look = 0; look < looks; ++look) {
+    int32_t expected = word_free;
+    if (state.load(std::memory_order_relaxed) == word_free &&
+        state.compare_exchange_weak(expected, word_held, std::memory_order_acquire)) {
+      return;
+    }
+    _mm_pause();
+  }
   // Whoever had to wait leaves the word "awaited": it can't know whether others still do.
   while (state.exchange(word_awaited, std::memory_order_acquire) != word_free)
     state.wait(word_awaited, std::memory_order_relaxed);

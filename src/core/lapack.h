@@ -11,9 +11,11 @@
 extern "C" std::int64_t core_ozr_lapack_ilaenv(const std::int64_t*, const char*, const char*,
                                                const std::int64_t*, const std::int64_t*, const std::int64_t*,
                                                const std::int64_t*);
-extern "C" std::int32_t core_ozr_blas_get_kernel_api_version();
 
 namespace ozr::core {
+
+// What `info` says when a kernel had to give up.
+inline constexpr std::int64_t kernel_failed = -1002;
 
 // A routine's name in capitals, as the core's services know it: the letter of the element type, then the
 // rest.
@@ -39,7 +41,8 @@ inline std::int64_t tuning(std::int64_t query, const char* routine, const char* 
 // packed.
 enum class packed_step : std::int64_t { create, pack, multiply, last_use, release };
 
-inline bool keeps_packed_operands() { return core_ozr_blas_get_kernel_api_version() >= 2; }
+// The kernels called "local" factor a block that starts at some row of a larger matrix. Pivots and info count
+// from that row. They answer false when the block couldn't be factored.
 
 #define OZR_CORE_LU(p, T)                                                                                    \
   extern "C" decltype(ozr_lapack_##p##getrf) core_ozr_lapack_x##p##getrf;                                    \
@@ -51,9 +54,6 @@ inline bool keeps_packed_operands() { return core_ozr_blas_get_kernel_api_versio
   extern "C" std::int64_t core_ozr_lapack_x##p##getrf_local(                                                 \
       const std::int64_t*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, std::int64_t*,       \
       const std::int64_t*, const std::int64_t*);                                                             \
-  /* For a block that starts at a row of a larger matrix: pivots and info count from there. False when the   \
-   */                                                                                                        \
-  /* block couldn't be factored. */                                                                          \
   [[nodiscard]] inline bool getrf_local(std::int64_t m, std::int64_t n, T* a, std::int64_t lda,              \
                                         std::int64_t* ipiv, std::int64_t& info, std::int64_t first_row) {    \
     const std::int64_t worker = 0;                                                                           \
@@ -79,5 +79,23 @@ inline bool keeps_packed_operands() { return core_ozr_blas_get_kernel_api_versio
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_LU)
 #undef OZR_CORE_LU
+
+#define OZR_CORE_CHOLESKY(p, T)                                                                        \
+  extern "C" decltype(ozr_lapack_##p##potrf) core_ozr_lapack_x##p##potrf;                              \
+  inline std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {                \
+    std::int64_t info = 0;                                                                             \
+    core_ozr_lapack_x##p##potrf(uplo, &n, a, &lda, &info);                                             \
+    return info;                                                                                       \
+  }                                                                                                    \
+  extern "C" std::int64_t core_ozr_lapack_##p##potrf_local(const char*, const std::int64_t*, T*,       \
+                                                           const std::int64_t*, std::int64_t*,         \
+                                                           const std::int64_t*, const std::int64_t*);  \
+  [[nodiscard]] inline bool potrf_local(triangle uplo, std::int64_t n, T* a, std::int64_t lda,         \
+                                        std::int64_t& info, std::int64_t first_row) {                  \
+    const std::int64_t one = 1, row_before = first_row - 1;                                            \
+    return core_ozr_lapack_##p##potrf_local(letter(uplo), &n, a, &lda, &info, &one, &row_before) == 0; \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_CHOLESKY)
+#undef OZR_CORE_CHOLESKY
 
 }  // namespace ozr::core

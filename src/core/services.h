@@ -7,6 +7,8 @@ extern "C" {
 void* core_ozr_serv_malloc(std::uint64_t bytes, std::int32_t alignment);
 void core_ozr_serv_free(void* block);
 std::int32_t core_ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
+void core_ozr_serv_lock(std::int32_t* word);
+void core_ozr_serv_unlock(std::int32_t* word);
 std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
 std::int32_t core_ozr_blas_ozr_jit_destroy(void* kernel);
@@ -23,6 +25,18 @@ inline void release(void* block) { core_ozr_serv_free(block); }
 inline bool refused(const void* block, const char* routine) {
   return core_ozr_serv_check_ptr_and_warn(block, routine) != 0;
 }
+
+// Mutual exclusion; works with std::lock_guard.
+class mutex {
+ public:
+  mutex() = default;
+  mutex(const mutex&) = delete;
+  void lock() { core_ozr_serv_lock(&word_); }
+  void unlock() { core_ozr_serv_unlock(&word_); }
+
+ private:
+  std::int32_t word_ = 0;
+};
 
 // Gives back a product kernel that the core generated, or null.
 inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }

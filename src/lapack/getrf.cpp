@@ -15,25 +15,21 @@
 #include "src/lapack/getrf.h"
 
 #include <algorithm>
-#include <atomic>
-#include <mutex>
 #include <optional>
 
-#include "platform/wvt/wvt.h"
 #include "src/core/blas.h"
+#include "src/core/gemm_kernels.h"
 #include "src/core/lapack.h"
-#include "src/core/lu_progress.h"
+#include "src/core/progress.h"
 #include "src/lapack/packed_panels.h"
+#include "src/lapack/run_jobs.h"
 #include "src/lapack/task_graph.h"
-#include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {
-
-constexpr std::int64_t failed = -1002;
 
 template <class T>
 class block_lu final : public factorisation_steps {
@@ -141,35 +137,6 @@ class block_lu final : public factorisation_steps {
   std::optional<packed_panels<T>> packed_;
 };
 
-// Does the jobs of the progress service on as many threads as come. False when a panel failed.
-template <class T>
-bool run_workers(block_lu<T>& lu, std::int64_t threads, core::lu_progress& progress) {
-  wvt::mutex lock;
-  std::atomic<std::int64_t> finished_jobs{0};
-  std::atomic<bool> stopped{false};  // whoever sees it late does work that is thrown away
-  parallel_run(threads, [&](std::int64_t thread) {
-    core::lu_progress::job job(thread);
-    if (!progress.join(job)) return;
-    while (!stopped.load(std::memory_order_relaxed)) {
-      std::int64_t finished;
-      {
-        const std::lock_guard guard(lock);
-        finished = finished_jobs += job.kind != job.none_ready;
-        if (!progress.next(job)) return;
-      }
-      for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel)
-        lu.apply(panel, job.columns, 1);
-      if (job.kind == job.panel && !lu.factor(job.columns.begin, 1))
-        stopped.store(true, std::memory_order_relaxed);
-      if (job.kind == job.none_ready) {
-        for (backoff wait; finished_jobs.load(std::memory_order_relaxed) == finished && !stopped;)
-          wait.pause();
-      }
-    }
-  });
-  return !stopped;
-}
-
 }  // namespace
 
 template <class T>
@@ -179,7 +146,7 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   if (lda < m) return core::getrf(m, n, a, lda, ipiv);  // reports it
   const auto sequential = [&] {
     std::int64_t info = 0;
-    return core::getrf_local(m, n, a, lda, ipiv, info, 0) ? info : failed;
+    return core::getrf_local(m, n, a, lda, ipiv, info, 0) ? info : core::kernel_failed;
   };
   constexpr core::routine_name<T> name("GETRF");
   const std::int64_t threads = thread_budget(), pivots = std::min(m, n);
@@ -192,14 +159,20 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   if (by_graph) {
     lookahead_graph graph(lu.panels(), lu.block_columns());
     if (!graph) return sequential();
-    if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::keeps_packed_operands()) lu.keep_packed();
-    return lu.factor(0, threads) && graph.run(lu) && lu.finish() ? lu.info() : failed;
+    if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::kernel_version() >= 2) lu.keep_packed();
+    return lu.factor(0, threads) && graph.run(lu) && lu.finish() ? lu.info() : core::kernel_failed;
   }
   const workspace<std::int64_t> state(core::lu_progress::words(lu.block_columns()));
   if (!state) return sequential();
   const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
   core::lu_progress progress(state.data(), threads, lu.block_columns(), lu.panels(), longest_run);
-  return lu.factor(0, threads) && run_workers(lu, threads, progress) && lu.finish() ? lu.info() : failed;
+  const auto do_job = [&](const core::lu_progress::job& job) {
+    for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel)
+      lu.apply(panel, job.columns, 1);
+    return !job.factor || lu.factor(job.columns.begin, 1);
+  };
+  const bool done = lu.factor(0, threads) && run_jobs(threads, progress, do_job) && lu.finish();
+  return done ? lu.info() : core::kernel_failed;
 }
 
 }  // namespace ozr::lapack

@@ -23,9 +23,4 @@ enum operand_step : int64_t { create, pack, multiply, last_use, release };
 
 extern "C" {
 OZR_FOR_ALL_TYPES(OZR_DEFINE_PACKED_PRODUCT)
-
-// From version 2 on, callers hand over operands that they use again.
-OZR_API int32_t ozr_blas_get_kernel_api_version() {
-  return static_cast<int32_t>(ozr_core::tuned("kernel version", 1));
-}
 }
