@@ -33,6 +33,13 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_LU)
 OZR_FOR_ALL_TYPES(OZR_DECLARE_CHOLESKY)
 #undef OZR_DECLARE_CHOLESKY
 
+/* The inverse of a triangular matrix, in place; info names the first zero on the diagonal. */
+#define OZR_DECLARE_TRTRI(p, T)                                                                  \
+  OZR_API void ozr_lapack_##p##trtri(const char* uplo, const char* diag, const int64_t* n, T* a, \
+                                     const int64_t* lda, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_TRTRI)
+#undef OZR_DECLARE_TRTRI
+
 OZR_END_DECLARATIONS
 
 #endif

@@ -98,4 +98,14 @@ OZR_FOR_ALL_TYPES(OZR_CORE_LU)
 OZR_FOR_ALL_TYPES(OZR_CORE_CHOLESKY)
 #undef OZR_CORE_CHOLESKY
 
+#define OZR_CORE_INVERSE(p, T)                                                                            \
+  extern "C" decltype(ozr_lapack_##p##trtri) core_ozr_lapack_x##p##trtri;                                 \
+  inline std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std::int64_t lda) { \
+    std::int64_t info = 0;                                                                                \
+    core_ozr_lapack_x##p##trtri(uplo, diag, &n, a, &lda, &info);                                          \
+    return info;                                                                                          \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_INVERSE)
+#undef OZR_CORE_INVERSE
+
 }  // namespace ozr::core

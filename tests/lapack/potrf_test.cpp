@@ -1,22 +1,11 @@
-#include <gtest/gtest.h>
-
-#include "ozr/lapack.h"
 #include "platform/core/test_hooks.h"
 #include "src/core/lapack.h"
-#include "tests/support/call.h"
+#include "tests/lapack/entries.h"
 #include "tests/support/failures.h"
-#include "tests/support/matrix.h"
 
 namespace {
 
 using namespace ozr::test;
-
-template <class T>
-constexpr auto potrf = nullptr;
-#define OZR_ENTRY(p, T) \
-  template <>           \
-  constexpr auto potrf<T> = ozr_lapack_##p##potrf;
-OZR_FOR_ALL_TYPES(OZR_ENTRY)
 
 // One triangle of a positive definite matrix. What no routine may read holds NaN.
 template <class T>
@@ -60,7 +49,7 @@ void expect_factor(std::int64_t n, char uplo) {
   const matrix<T> original = positive_definite<T>(n, uplo);
   matrix<T> a = original;
   std::int64_t info = -1;
-  call(potrf<T>, static_cast<char>(uplo | 0x20), n, a.data(), a.ld, &info);
+  call(entries<T>::potrf, static_cast<char>(uplo | 0x20), n, a.data(), a.ld, &info);
   EXPECT_EQ(info, 0);
   EXPECT_TRUE(close(square_of(a, uplo, original).values, original.values, tolerance<T>(n, n)));
 }
@@ -86,7 +75,7 @@ TYPED_TEST(Potrf, InfoNamesTheFirstMinorThatIsNotPositive) {
       matrix<T> a = positive_definite<T>(100, uplo);
       a(first, first) = T(-1);
       std::int64_t info = 0;
-      call(potrf<T>, uplo, 100, a.data(), a.ld, &info);
+      call(entries<T>::potrf, uplo, 100, a.data(), a.ld, &info);
       EXPECT_EQ(info, first + 1);
     }
   }
@@ -97,7 +86,7 @@ TYPED_TEST(Potrf, ReportsAKernelThatFails) {
   const ozr_core::tuned_answer fails("local potrf fails", 50, 1);
   matrix<T> a = positive_definite<T>(100, 'L');
   std::int64_t info = 0;
-  call(potrf<T>, 'L', 100, a.data(), a.ld, &info);
+  call(entries<T>::potrf, 'L', 100, a.data(), a.ld, &info);
   EXPECT_EQ(info, -1002);
 }
 
