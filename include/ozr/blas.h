@@ -266,6 +266,25 @@ OZR_DECLARE_PRODUCTS(z, ozr_complex16, gemm3m_batch)
 #undef OZR_DECLARE_BATCHES
 #undef OZR_DECLARE_PRODUCTS
 
+/* Products of 16- and 8-bit matrices. */
+OZR_API void ozr_blas_gemm_bf16bf16f32(const char* transa, const char* transb, const int64_t* m,
+                                       const int64_t* n, const int64_t* k, const float* alpha,
+                                       const ozr_bf16* a, const int64_t* lda, const ozr_bf16* b,
+                                       const int64_t* ldb, const float* beta, float* c, const int64_t* ldc);
+/* C := alpha (op(A) + ao) (op(B) + bo) + beta C + co, where an offset is added to every element. co has one
+   value for all of C when offsetc is "F", one for each row when it is "C", one for each column when it is
+   "R". Results are rounded to the nearest integer, halves away from zero, and clamped to 32 bits; a NaN gives
+   the least of them. */
+#define OZR_DECLARE_INTEGER_PRODUCT(name, A, B, O)                                                   \
+  OZR_API void ozr_blas_gemm_##name(const char* transa, const char* transb, const char* offsetc,     \
+                                    const int64_t* m, const int64_t* n, const int64_t* k,            \
+                                    const float* alpha, const A* a, const int64_t* lda, const O* ao, \
+                                    const B* b, const int64_t* ldb, const O* bo, const float* beta,  \
+                                    int32_t* c, const int64_t* ldc, const int32_t* co);
+OZR_DECLARE_INTEGER_PRODUCT(s16s16s32, int16_t, int16_t, int16_t)
+OZR_DECLARE_INTEGER_PRODUCT(s8u8s32, int8_t, uint8_t, int8_t)
+#undef OZR_DECLARE_INTEGER_PRODUCT
+
 OZR_END_DECLARATIONS
 
 #endif

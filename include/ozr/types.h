@@ -17,6 +17,9 @@ typedef double _Complex ozr_complex16;
 #  define OZR_END_DECLARATIONS
 #endif
 
+/* The upper half of a float. */
+typedef uint16_t ozr_bf16;
+
 #define OZR_API __attribute__((visibility("default")))
 
 /* Expands X(letter, type) for the element types of the library, in the order s, d, c, z. */
