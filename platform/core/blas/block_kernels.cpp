@@ -44,6 +44,7 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
 }  // namespace
 }  // namespace ozr_core
 
+// From version 2 on the layer drives block kernels, and hands over operands that it uses again.
 extern "C" OZR_API int32_t ozr_blas_get_kernel_api_version() {
   return static_cast<int32_t>(ozr_core::tuned("kernel version", 1));
 }
