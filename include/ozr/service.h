@@ -11,6 +11,18 @@ OZR_BEGIN_DECLARATIONS
 OZR_API int ozr_serv_set_num_threads_local(int threads);
 OZR_API int ozr_serv_get_max_threads(void);
 
+/* Settings for the whole process, or for one domain of the library, are accepted and have no effect. The
+   queries answer 1. */
+OZR_API void ozr_serv_set_num_threads(int threads);
+OZR_API void ozr_serv_set_dynamic(int on);
+OZR_API int ozr_serv_get_dynamic(void);
+OZR_API int ozr_serv_domain_set_num_threads(int threads, int domain);
+OZR_API int ozr_serv_domain_get_max_threads(int domain);
+
+/* Whether the caller runs inside a parallel region: 0, as regions of this layer are no concern of its
+ * callers. */
+OZR_API int ozr_serv_omp_in_parallel(void);
+
 /* Nodes of memory, cores of each, whether cores run several threads, and the processors that the system
  * offers. */
 OZR_API int ozr_serv_get_ncpus(void);

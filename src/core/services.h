@@ -12,6 +12,7 @@ void core_ozr_serv_unlock(std::int32_t* word);
 std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
 std::int32_t core_ozr_blas_ozr_jit_destroy(void* kernel);
+[[noreturn]] void core_ozr_serv_exit(std::int32_t code);
 }
 
 namespace ozr::core {
@@ -40,6 +41,8 @@ class mutex {
 
 // Gives back a product kernel that the core generated, or null.
 inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }
+
+[[noreturn]] inline void exit_process(int code) { core_ozr_serv_exit(code); }
 
 inline int processor_class() { return core_ozr_serv_cpu_detect(); }
 

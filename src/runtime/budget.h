@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ozr/service.h"
+#include "src/runtime/topology.h"
 
 namespace ozr {
 
@@ -9,7 +10,7 @@ namespace ozr {
 inline int thread_budget() { return ozr_serv_get_max_threads(); }
 
 // Every core of the machine, whatever the calling thread's budget.
-inline int machine_cores() { return ozr_serv_get_ncpus() * ozr_serv_get_ncorespercpu(); }
+inline int machine_cores() { return machine().cores(); }
 
 // Library calls that this thread makes while the object lives run on this thread alone.
 class single_thread_scope {

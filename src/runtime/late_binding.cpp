@@ -1,50 +1,49 @@
 // Finds the core and the scheduler when a function of theirs is first called, in places fixed relative to
 // this library. A missing library or function ends the process with a message that names it: the call can't
 // return.
-
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <span>
+
+#include "src/runtime/unload.h"
 
 namespace {
 
+// Tables that make_jumps.sh writes.
 struct late_library {
   const char* const* names;
   std::atomic<void*>* slots;
 };
-
 struct own_entry {
   const char* name;
   void* address;
 };
 
-constexpr const char* core_name = "libozr_core.so.1";
-constexpr const char* scheduler_name = "libwvt.so.12";
-
 // The loader replaces $ORIGIN with the folder of this library. A name without a folder takes its default
 // search.
-constexpr const char* core_places[] = {"$ORIGIN/libozr_core.so.1", core_name};
+constexpr const char* core_places[] = {"$ORIGIN/libozr_core.so.1", "libozr_core.so.1"};
 constexpr const char* scheduler_places[] = {"$ORIGIN/../wvt/vc14/libwvt.so.12", "$ORIGIN/libwvt.so.12",
-                                            scheduler_name};
+                                            "libwvt.so.12"};
 
-// Plain pointers, and no function-local statics: their guards would need a library that may not be bound yet.
-std::atomic<void*> core_handle{nullptr};
-std::atomic<void*> scheduler_handle{nullptr};
+// Made before any code runs. Function-local statics would need guards from a library that may not be bound
+// yet.
+constinit std::atomic<void*> core_handle{nullptr};
+constinit std::atomic<void*> scheduler_handle{nullptr};
 
-template <std::size_t N>
-void* open_first(const char* const (&places)[N]) {
+void* open(std::span<const char* const> places) {
   for (const char* place : places) {
     if (void* handle = dlopen(place, RTLD_NOW | RTLD_LOCAL)) return handle;
   }
-  return nullptr;
-}
-
-[[noreturn]] void fail(const char* what, const char* name) {
-  std::fprintf(stderr, "ozr_threads: %s %s\n", what, name);
+  std::fprintf(stderr, "ozr_threads: can't load %s\n", places.back());
+  for (const char* place : places) {
+    if (!dlopen(place, RTLD_NOW | RTLD_LOCAL)) std::fprintf(stderr, "  %s\n", dlerror());
+  }
   std::abort();
 }
 
@@ -53,37 +52,47 @@ void* open_first(const char* const (&places)[N]) {
 extern "C" {
 
 extern late_library ozr_late_core, ozr_late_scheduler;
-extern const own_entry ozr_own_entries[];
+extern const own_entry ozr_own_entries[], ozr_own_entries_end[];
 bool ozr_late_wide_vectors = __builtin_cpu_supports("avx512f");
 
 // The layer's own entry point of this name, or null. The core's front doors find the layer's steps through
 // it.
 static void* own_entry_of(const char* name) {
-  for (const own_entry* entry = ozr_own_entries; entry->name; ++entry) {
-    if (std::strcmp(entry->name, name) == 0) return entry->address;
-  }
-  return nullptr;
+  const own_entry* found = std::lower_bound(
+      ozr_own_entries, ozr_own_entries_end, name,
+      [](const own_entry& entry, const char* text) { return std::strcmp(entry.name, text) < 0; });
+  return found != ozr_own_entries_end && std::strcmp(found->name, name) == 0 ? found->address : nullptr;
 }
 
-// Two threads may bind the same library or function at once: both find the same address.
-void* ozr_late_bind(const late_library* library, std::uint64_t number) {
-  const bool is_core = library == &ozr_late_core;
-  std::atomic<void*>& known = is_core ? core_handle : scheduler_handle;
-  void* handle = known.load(std::memory_order_acquire);
-  if (!handle) {
-    handle = is_core ? open_first(core_places) : open_first(scheduler_places);
-    if (!handle) fail("can't load", is_core ? core_name : scheduler_name);
-    if (is_core) {
-      using lookup = void* (*)(const char*);
-      if (void* hand_over = dlsym(handle, "ozr_serv_set_layer_lookup")) {
-        reinterpret_cast<void (*)(lookup)>(hand_over)(own_entry_of);
-      }
-    }
-    known.store(handle, std::memory_order_release);
+// Several threads may bind a library or a function at once: all find the same address.
+static void* bind_core() {
+  void* handle = core_handle.load(std::memory_order_acquire);
+  if (handle) return handle;
+  handle = open(core_places);
+  using receiver = void (*)(void* (*look_up)(const char*));
+  void* hand_over = dlsym(handle, "ozr_serv_set_layer_lookup");
+  if (hand_over) reinterpret_cast<receiver>(hand_over)(own_entry_of);
+  void* unbound = nullptr;
+  if (core_handle.compare_exchange_strong(unbound, handle, std::memory_order_acq_rel) && hand_over) {
+    // The core stays loaded when this library goes: callers may still hold its memory.
+    ozr::at_unload([](void* hand_over) { reinterpret_cast<receiver>(hand_over)(nullptr); }, hand_over);
   }
+  return handle;
+}
+
+static void* bind_scheduler() {
+  void* handle = scheduler_handle.load(std::memory_order_acquire);
+  if (!handle) scheduler_handle.store(handle = open(scheduler_places), std::memory_order_release);
+  return handle;
+}
+
+void* ozr_late_bind(const late_library* library, std::uint64_t number) {
   const char* name = library->names[number];
-  void* function = dlsym(handle, name);
-  if (!function) fail("the library lacks", name);
+  void* function = dlsym(library == &ozr_late_core ? bind_core() : bind_scheduler(), name);
+  if (!function) {
+    std::fprintf(stderr, "ozr_threads: the library lacks %s\n", name);
+    std::abort();
+  }
   // A thread that still sees the old slot binds again: no order is needed.
   library->slots[number].store(function, std::memory_order_relaxed);
   return function;

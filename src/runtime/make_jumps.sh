@@ -36,8 +36,12 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
     printf "\t.globl %s\n\t.hidden %s\n%s:\n", $2, $2, $2
     jump("scheduler", $2)
   }
-  $1 == "alias" { printf "\t.weak %s\n\t.type %s, @function\n%s:\n\tjmp %s\n", $2, $2, $2, $3 }
-  $1 == "implemented" { own[++owned] = $2 }
+  $1 == "alias" {
+    printf "\t.weak %s\n\t.type %s, @function\n%s:\n\tjmp %s\n", $2, $2, $2, $3
+    entry[++entries] = $2
+    body[$2] = $3
+  }
+  $1 == "implemented" { body[entry[++entries] = $2] = $2 }
   END {
     for (library in count) {
       printf "%s.L%s_bind:\n\tleaq ozr_late_%s(%%rip), %%r11\n\tjmp ozr_late_binder\n", lazy[library], library, library
@@ -48,11 +52,15 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
       printf "ozr_late_%s: .quad .L%s_names, .L%s_slots\n", library, library, library
       printf "\t.section .rodata\n%s\t.text\n", texts[library]
     }
-    # The names that the layer implements, in byte order, for the look-up that it hands to the core.
-    printf "\t.section .data.rel.ro,\"aw\"\n\t.balign 8\n\t.globl ozr_own_entries\n\t.hidden ozr_own_entries\nozr_own_entries:\n"
-    for (i = 1; i <= owned; i++) printf "\t.weak %s\n\t.quad .Lown%d, %s\n", own[i], i, own[i]
-    print "\t.quad 0, 0\n\t.section .rodata"
-    for (i = 1; i <= owned; i++) printf ".Lown%d: .string \"%s\"\n", i, own[i]
+    # The names that the layer implements, in byte order, for the look-up that it hands to the core. Aliases of core
+    # functions are left out.
+    printf "\t.section .data.rel.ro,\"aw\"\n\t.balign 8\n"
+    printf "\t.globl ozr_own_entries, ozr_own_entries_end\n\t.hidden ozr_own_entries, ozr_own_entries_end\n"
+    print "ozr_own_entries:"
+    for (i = 1; i <= entries; i++)
+      if (body[entry[i]] in body) printf "\t.weak %s\n\t.quad .Lown%d, %s\n", body[entry[i]], i, body[entry[i]]
+    print "ozr_own_entries_end:\n\t.section .rodata"
+    for (i = 1; i <= entries; i++) printf ".Lown%d: .string \"%s\"\n", i, entry[i]
     print "\t.section .note.GNU-stack,\"\",@progbits"
   }' > "$output.new"
 
