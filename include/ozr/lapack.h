@@ -40,6 +40,32 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_CHOLESKY)
 OZR_FOR_ALL_TYPES(OZR_DECLARE_TRTRI)
 #undef OZR_DECLARE_TRTRI
 
+/* Orthogonal factors, as QR, LQ, QL and RQ factorisations leave them in A and tau: Q is a product of k
+   reflectors. The routines of complex types are called ung and unm. With lwork -1 they only store the best
+   size of `work` in its first element.
+
+   org: an m by n matrix with orthonormal columns, or rows, out of Q, in place of A. */
+#define OZR_DECLARE_GENERATE_Q(name, T)                                                           \
+  OZR_API void ozr_lapack_##name(const int64_t* m, const int64_t* n, const int64_t* k, T* a,      \
+                                 const int64_t* lda, const T* tau, T* work, const int64_t* lwork, \
+                                 int64_t* info);
+/* orm: C := op(Q) C or C op(Q), with C m by n. */
+#define OZR_DECLARE_APPLY_Q(name, T)                                                                      \
+  OZR_API void ozr_lapack_##name(const char* side, const char* trans, const int64_t* m, const int64_t* n, \
+                                 const int64_t* k, const T* a, const int64_t* lda, const T* tau, T* c,    \
+                                 const int64_t* ldc, T* work, const int64_t* lwork, int64_t* info);
+#define OZR_FOR_Q_FORMS(X, name, T) X(name##qr, T) X(name##lq, T) X(name##ql, T) X(name##rq, T)
+OZR_FOR_Q_FORMS(OZR_DECLARE_GENERATE_Q, sorg, float)
+OZR_FOR_Q_FORMS(OZR_DECLARE_GENERATE_Q, dorg, double)
+OZR_FOR_Q_FORMS(OZR_DECLARE_GENERATE_Q, cung, ozr_complex8)
+OZR_FOR_Q_FORMS(OZR_DECLARE_GENERATE_Q, zung, ozr_complex16)
+OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, sorm, float)
+OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, dorm, double)
+OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, cunm, ozr_complex8)
+OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, zunm, ozr_complex16)
+#undef OZR_DECLARE_GENERATE_Q
+#undef OZR_DECLARE_APPLY_Q
+
 OZR_END_DECLARATIONS
 
 #endif

@@ -14,7 +14,7 @@ struct sizes {
 };
 
 struct rule {
-  const char* routine;  // without the letter of its type
+  const char* routine;  // without the letter of its type; ? stands for any letter
   int64_t query;
   int64_t (*answer)(const sizes&);
 };
@@ -34,7 +34,21 @@ constexpr rule rules[] = {
                                                                      : 64; }},
     // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.
     {"TRTRI", 1, [](const sizes&) -> int64_t { return 256; }},
+    // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
+    // those of the
+    // result and the number of reflectors. One thread does small problems best.
+    {"??M??", 1, [](const sizes&) -> int64_t { return 64; }},
+    {"??M??", 2, [](const sizes& s) -> int64_t { return s.n1 * s.n2 * s.n3 < 200 * 200 * 200 ? 1000 : 2; }},
+    // The orthogonal factor itself: reflectors in a block, and how many one thread applies best.
+    {"??GQR", 1, [](const sizes&) -> int64_t { return 64; }},
+    {"??GQR", 3, [](const sizes&) -> int64_t { return 200; }},
 };
+
+bool matches(const char* pattern, const char* text) {
+  for (; *pattern && *text; ++pattern, ++text)
+    if (*pattern != '?' && *pattern != *text) return false;
+  return *pattern == *text;
+}
 
 }  // namespace
 
@@ -48,7 +62,7 @@ OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, con
                                   const int64_t* n1, const int64_t* n2, const int64_t* n3,
                                   const int64_t* n4) {
   const auto applies = [&](const rule& r) {
-    return r.query == *query && routine[0] && strcmp(r.routine, routine + 1) == 0;
+    return r.query == *query && routine[0] && matches(r.routine, routine + 1);
   };
   const rule* found = std::find_if(std::begin(rules), std::end(rules), applies);
   const int64_t answer = found != std::end(rules) ? found->answer({*n1, *n2, *n3, *n4})

@@ -22,13 +22,15 @@ inline constexpr std::int64_t kernel_failed = -1002;
 template <class T>
 class routine_name {
  public:
-  constexpr explicit routine_name(const char* rest) {
-    for (int i = 1; (text_[i] = *rest) != 0; ++i) ++rest;
+  constexpr explicit routine_name(const char* rest, const char* end = "") {
+    char* next = text_;
+    for (*next++ = "SDCZ"[type_index<T>]; *rest; ++rest) *next++ = *rest;
+    for (; *end; ++end) *next++ = *end;
   }
   constexpr operator const char*() const { return text_; }
 
  private:
-  char text_[8] = {"SDCZ"[type_index<T>]};
+  char text_[8] = {};
 };
 
 // The core's advice on a routine. What a query and the four sizes mean stands in the core's table.

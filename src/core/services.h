@@ -11,6 +11,8 @@ void core_ozr_serv_lock(std::int32_t* word);
 void core_ozr_serv_unlock(std::int32_t* word);
 std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
+float core_ozr_serv_int2f_ceil(const std::int64_t* value);
+double core_ozr_serv_int2d_ceil(const std::int64_t* value);
 std::int32_t core_ozr_blas_ozr_jit_destroy(void* kernel);
 [[noreturn]] void core_ozr_serv_exit(std::int32_t code);
 }
@@ -38,6 +40,16 @@ class mutex {
  private:
   std::int32_t word_ = 0;
 };
+
+// A size as a number that isn't below it: sizes of work arrays come back to callers in the element type.
+template <class R>
+R round_up(std::int64_t size) {
+  if constexpr (sizeof(R) == sizeof(double)) {
+    return core_ozr_serv_int2d_ceil(&size);
+  } else {
+    return core_ozr_serv_int2f_ceil(&size);
+  }
+}
 
 // Gives back a product kernel that the core generated, or null.
 inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }

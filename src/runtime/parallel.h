@@ -1,6 +1,8 @@
 // Runs the numbered parts of a call.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <cstdint>
 
 #include "platform/wvt/wvt.h"
@@ -26,6 +28,16 @@ void parallel_run(std::int64_t parts, affinity& places, const Body& body) {
   if (parts == 1) return void(body(std::int64_t{0}));
   wvt::parallel_for(0, parts, 1, places, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t part = begin; part < end; ++part) body(part);
+  });
+}
+
+// Calls body(piece) for every piece from 0 to pieces - 1, on at most `threads` threads. Whoever is free takes
+// the next piece, so it pays to cut finer than one piece a thread.
+template <class Body>
+void parallel_pieces(std::int64_t threads, std::int64_t pieces, const Body& body) {
+  std::atomic<std::int64_t> next{0};  // the region orders everything else
+  parallel_run(std::clamp<std::int64_t>(pieces, 1, threads), [&](std::int64_t) {
+    for (std::int64_t piece; (piece = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) body(piece);
   });
 }
 

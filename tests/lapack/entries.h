@@ -10,14 +10,22 @@ namespace ozr::test {
 template <class T>
 struct entries;
 
-#define OZR_ENTRIES(p, T)                                \
-  template <>                                            \
-  struct entries<T> {                                    \
-    static constexpr auto getrf = ozr_lapack_##p##getrf; \
-    static constexpr auto potrf = ozr_lapack_##p##potrf; \
-    static constexpr auto trtri = ozr_lapack_##p##trtri; \
+// The orthogonal factors have a name of their own for complex types.
+#define OZR_ENTRIES(p, T, group)                                                            \
+  template <>                                                                               \
+  struct entries<T> {                                                                       \
+    static constexpr auto getrf = ozr_lapack_##p##getrf;                                    \
+    static constexpr auto potrf = ozr_lapack_##p##potrf;                                    \
+    static constexpr auto trtri = ozr_lapack_##p##trtri;                                    \
+    static constexpr auto orgqr = ozr_lapack_##p##group##gqr;                               \
+    static constexpr decltype(&ozr_lapack_##p##group##mqr) apply_q[] = {                    \
+        ozr_lapack_##p##group##mqr, ozr_lapack_##p##group##mlq, ozr_lapack_##p##group##mql, \
+        ozr_lapack_##p##group##mrq};                                                        \
   };
-OZR_FOR_ALL_TYPES(OZR_ENTRIES)
+OZR_ENTRIES(s, float, or)
+OZR_ENTRIES(d, double, or)
+OZR_ENTRIES(c, std::complex<float>, un)
+OZR_ENTRIES(z, std::complex<double>, un)
 #undef OZR_ENTRIES
 
 }  // namespace ozr::test

@@ -1,0 +1,77 @@
+// Sequential kernels of the core for orthogonal factors: products of elementary reflectors H = I - tau v vᴴ.
+#pragma once
+
+#include <cstdint>
+
+#include "ozr/lapack.h"
+#include "src/runtime/element.h"
+#include "src/runtime/options.h"
+
+namespace ozr::core {
+
+// In which factorisation a factor Q was left.
+enum class q_form { qr, lq, ql, rq };
+
+// Whether the vectors of the reflectors are the rows of their matrix, and whether the last reflector comes
+// first.
+constexpr bool is_rowwise(q_form form) { return form == q_form::lq || form == q_form::rq; }
+constexpr bool is_backward(q_form form) { return form == q_form::ql || form == q_form::rq; }
+
+// The whole routines, with the arguments of the entry points in ozr/lapack.h. They check them.
+#define OZR_CORE_Q_ROUTINE(name, T) extern "C" decltype(ozr_lapack_##name) core_ozr_lapack_x##name;
+#define OZR_CORE_Q(group, T)                                                                               \
+  OZR_FOR_Q_FORMS(OZR_CORE_Q_ROUTINE, group##g, T)                                                         \
+  OZR_FOR_Q_FORMS(OZR_CORE_Q_ROUTINE, group##m, T)                                                         \
+  inline std::int64_t generate_q(q_form form, std::int64_t m, std::int64_t n, std::int64_t k, T* a,        \
+                                 std::int64_t lda, const T* tau, T* work, std::int64_t lwork) {            \
+    constexpr decltype(&core_ozr_lapack_x##group##gqr) routines[] = {                                      \
+        core_ozr_lapack_x##group##gqr, core_ozr_lapack_x##group##glq, core_ozr_lapack_x##group##gql,       \
+        core_ozr_lapack_x##group##grq};                                                                    \
+    std::int64_t info = 0;                                                                                 \
+    routines[static_cast<int>(form)](&m, &n, &k, a, &lda, tau, work, &lwork, &info);                       \
+    return info;                                                                                           \
+  }                                                                                                        \
+  inline std::int64_t apply_q(q_form form, const char* side, const char* trans, std::int64_t m,            \
+                              std::int64_t n, std::int64_t k, const T* a, std::int64_t lda, const T* tau,  \
+                              T* c, std::int64_t ldc, T* work, std::int64_t lwork) {                       \
+    constexpr decltype(&core_ozr_lapack_x##group##mqr) routines[] = {                                      \
+        core_ozr_lapack_x##group##mqr, core_ozr_lapack_x##group##mlq, core_ozr_lapack_x##group##mql,       \
+        core_ozr_lapack_x##group##mrq};                                                                    \
+    std::int64_t info = 0;                                                                                 \
+    routines[static_cast<int>(form)](side, trans, &m, &n, &k, a, &lda, tau, c, &ldc, work, &lwork, &info); \
+    return info;                                                                                           \
+  }
+OZR_CORE_Q(sor, float)
+OZR_CORE_Q(dor, double)
+OZR_CORE_Q(cun, ozr_complex8)
+OZR_CORE_Q(zun, ozr_complex16)
+#undef OZR_CORE_Q
+#undef OZR_CORE_Q_ROUTINE
+
+// A block of k reflectors, I - V T V^H. larft makes its triangular factor T, and larfb applies the block to
+// an m by n matrix C. Many threads may read the same V. `work` holds k elements for each column of C, or for
+// each row when the block stands on the right; `ldwork` is their number.
+#define OZR_CORE_BLOCK_REFLECTOR(p, T)                                                                       \
+  extern "C" void core_ozr_lapack_##p##larft(const char*, const char*, const std::int64_t*,                  \
+                                             const std::int64_t*, const T*, const std::int64_t*, const T*,   \
+                                             T*, const std::int64_t*);                                       \
+  inline void larft(q_form form, std::int64_t n, std::int64_t k, const T* v, std::int64_t ldv, const T* tau, \
+                    T* t, std::int64_t ldt) {                                                                \
+    core_ozr_lapack_##p##larft(is_backward(form) ? "B" : "F", is_rowwise(form) ? "R" : "C", &n, &k, v, &ldv, \
+                               tau, t, &ldt);                                                                \
+  }                                                                                                          \
+  extern "C" void core_ozr_lapack_##p##larfb(const char*, const char*, const char*, const char*,             \
+                                             const std::int64_t*, const std::int64_t*, const std::int64_t*,  \
+                                             const T*, const std::int64_t*, const T*, const std::int64_t*,   \
+                                             T*, const std::int64_t*, T*, const std::int64_t*);              \
+  inline void larfb(side where, transpose trans, q_form form, std::int64_t m, std::int64_t n,                \
+                    std::int64_t k, const T* v, std::int64_t ldv, const T* t, std::int64_t ldt, T* c,        \
+                    std::int64_t ldc, T* work, std::int64_t ldwork) {                                        \
+    core_ozr_lapack_##p##larfb(letter(where), letter(trans), is_backward(form) ? "B" : "F",                  \
+                               is_rowwise(form) ? "R" : "C", &m, &n, &k, v, &ldv, t, &ldt, c, &ldc, work,    \
+                               &ldwork);                                                                     \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_BLOCK_REFLECTOR)
+#undef OZR_CORE_BLOCK_REFLECTOR
+
+}  // namespace ozr::core

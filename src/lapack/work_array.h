@@ -1,0 +1,51 @@
+// The arguments `work` and `lwork` of LAPACK routines.
+#pragma once
+
+#include <cstdint>
+
+#include "src/core/services.h"
+#include "src/runtime/element.h"
+#include "src/runtime/workspace.h"
+
+namespace ozr::lapack {
+
+template <class T>
+class work_array {
+ public:
+  work_array(T* work, std::int64_t length) : work_(work), length_(length) {}
+
+  // Whether the caller only asks for the best length.
+  bool is_query() const { return length_ == -1; }
+
+  // Stores the best length in the real part of the first element.
+  void tell(std::int64_t length) const {
+    using R = real_of<T>;
+    reinterpret_cast<R&>(*work_) = core::round_up<R>(length);
+  }
+
+  // The caller's array when it is long enough, else one that lives as long as this object; null without
+  // memory.
+  T* take(std::int64_t length) {
+    if (length_ >= length) return work_;
+    own_ = workspace<T>(length, 128);
+    return own_.data();
+  }
+
+  // Runs routine(array, its length) of the core with as much as it likes, or as there is. A routine that is
+  // asked with the length -1 stores its wish. The answer is `info`.
+  template <class Routine>
+  std::int64_t lend_to(const Routine& routine) {
+    T wish{};
+    if (const std::int64_t info = routine(&wish, -1); info != 0) return info;
+    const auto length = static_cast<std::int64_t>(std::real(wish));
+    T* const array = take(length);
+    return array ? routine(array, length) : routine(work_, length_);
+  }
+
+ private:
+  T* const work_;
+  const std::int64_t length_;
+  workspace<T> own_;
+};
+
+}  // namespace ozr::lapack

@@ -1,0 +1,176 @@
+// Orthogonal factors: Q generated and applied.
+#include <memory>
+
+#include "platform/core/test_hooks.h"
+#include "src/core/lapack.h"
+#include "tests/lapack/entries.h"
+#include "tests/support/failures.h"
+
+namespace {
+
+using namespace ozr::test;
+
+// The forms in the order QR, LQ, QL, RQ.
+constexpr bool rowwise[] = {false, true, false, true}, backward[] = {false, false, true, true};
+constexpr const char* form_names[] = {"QR", "LQ", "QL", "RQ"};
+
+// k reflectors of some order as a factorisation leaves them. What belongs to its other factor holds NaN.
+template <class T>
+struct reflectors {
+  reflectors(int form, std::int64_t order, std::int64_t k)
+      : a(random_matrix<T>(rowwise[form] ? k : order, rowwise[form] ? order : k, 1)), tau(k) {
+    std::vector<double> squares(k, 1);
+    a.for_each([&](std::int64_t i, std::int64_t j, T& element) {
+      const std::int64_t number = rowwise[form] ? i : j, place = rowwise[form] ? j : i;
+      const bool stored = backward[form] ? place < order - k + number : place > number;
+      if (stored) {
+        squares[number] += std::norm(element);
+      } else {
+        element = not_a_number<T>();
+      }
+    });
+    for (std::int64_t i = 0; i < k; ++i) tau[i] = T(2 / squares[i]);
+  }
+
+  matrix<T> a;
+  std::vector<T> tau;
+};
+
+template <class T>
+class Orthogonal : public testing::Test {
+ protected:
+  // Blocks of 8 reflectors, for matrices that are small.
+  Orthogonal() {
+    for (const char* const ending : {"MQR", "MLQ", "MQL", "MRQ", "GQR"}) {
+      const ozr::core::routine_name<T> name(ozr::is_complex<T> ? "UN" : "OR", ending);
+      answers.push_back(std::make_unique<ozr_core::tuned_answer>(name, 1, 8));
+      answers.push_back(std::make_unique<ozr_core::tuned_answer>(name, 2, 2));
+      answers.push_back(std::make_unique<ozr_core::tuned_answer>(name, 3, 0));
+    }
+  }
+  std::vector<std::unique_ptr<ozr_core::tuned_answer>> answers;
+};
+TYPED_TEST_SUITE(Orthogonal, all_types);
+
+template <class T>
+std::int64_t length_in(const std::vector<T>& work) {
+  return static_cast<std::int64_t>(std::real(work[0]));
+}
+
+struct sizes {
+  std::int64_t m, n, k;
+};
+
+TYPED_TEST(Orthogonal, AppliedByBlocksGivesWhatOneThreadGets) {
+  using T = TypeParam;
+  const char other = ozr::is_complex<T> ? 'c' : 't';
+  for (int form = 0; form < 4; ++form) {
+    for (const sizes s : {sizes{45, 37, 20}, {30, 70, 30}, {30, 5, 9}}) {
+      const matrix<T> original = random_matrix<T>(s.m, s.n, 2);
+      for (const char side : {'L', 'R'}) {
+        const reflectors<T> q(form, side == 'L' ? s.m : s.n, std::min(s.k, side == 'L' ? s.m : s.n));
+        const auto k = static_cast<std::int64_t>(q.tau.size());
+        for (const char trans : {'n', other}) {
+          const auto apply = [&](int budget, bool full_work) {
+            const budget_scope scope(budget);
+            matrix<T> c = original;
+            std::vector<T> work(side == 'L' ? s.n : s.m);
+            std::int64_t info = -1;
+            const auto run = [&](std::int64_t length) {
+              call(entries<T>::apply_q[form], side, trans, s.m, s.n, k, q.a.data(), q.a.ld, q.tau.data(),
+                   c.data(), c.ld, work.data(), length, &info);
+              EXPECT_EQ(info, 0);
+            };
+            run(-1);
+            const std::int64_t best = length_in(work);
+            if (full_work) work.resize(best);
+            run(static_cast<std::int64_t>(work.size()));
+            EXPECT_EQ(length_in(work), best);
+            return c.values;
+          };
+          const std::vector<T> expected = apply(1, true);
+          for (const int budget : {2, 8}) {
+            SCOPED_TRACE(testing::Message() << form_names[form] << " " << side << trans << " " << s.m
+                                            << " by " << s.n << ", budget " << budget);
+            EXPECT_TRUE(close(apply(budget, true), expected, tolerance<T>(s.m + s.n, 4)));
+            EXPECT_TRUE(close(apply(budget, false), expected, tolerance<T>(s.m + s.n, 4)));
+          }
+        }
+      }
+    }
+  }
+}
+
+// Q of order m, and the first n columns of it.
+template <class T>
+void expect_columns_of_q(const sizes s, bool full_work) {
+  const reflectors<T> q(0, s.m, s.k);
+  matrix<T> expected(s.m, s.n), generated(s.m, s.n, not_a_number<T>());
+  expected.for_each([](auto i, auto j, T& element) { element = T(i == j); });
+  std::copy(q.a.values.begin(), q.a.values.end(), generated.values.begin());
+  std::vector<T> work(std::max(s.m, s.n));
+  std::int64_t info = -1;
+  {
+    const budget_scope scope(1);
+    call(entries<T>::apply_q[0], 'L', 'N', s.m, s.n, s.k, q.a.data(), q.a.ld, q.tau.data(), expected.data(),
+         expected.ld, work.data(), static_cast<std::int64_t>(work.size()), &info);
+  }
+  const auto run = [&](std::int64_t length) {
+    call(entries<T>::orgqr, s.m, s.n, s.k, generated.data(), generated.ld, q.tau.data(), work.data(), length,
+         &info);
+    EXPECT_EQ(info, 0);
+  };
+  run(-1);
+  const std::int64_t best = length_in(work);
+  if (full_work) work.resize(best);
+  run(static_cast<std::int64_t>(work.size()));
+  if (ozr_serv_get_max_threads() > 1) {  // the core's routine, on one thread, tells another number
+    EXPECT_EQ(length_in(work), best);
+  }
+  EXPECT_TRUE(close(generated.values, expected.values, tolerance<T>(s.m, 4)));
+}
+
+TYPED_TEST(Orthogonal, GeneratedIsTheIdentityMultipliedByQ) {
+  for (const int budget : budgets) {
+    const budget_scope scope(budget);
+    for (const sizes s :
+         {sizes{60, 60, 60}, {70, 50, 43}, {90, 20, 20}, {60, 30, 5}, {60, 7, 0}, {40, 30, 30}}) {
+      SCOPED_TRACE(testing::Message() << s.m << " by " << s.n << " from " << s.k << ", budget " << budget);
+      expect_columns_of_q<TypeParam>(s, true);
+      expect_columns_of_q<TypeParam>(s, false);
+    }
+  }
+}
+
+TYPED_TEST(Orthogonal, DoesWithoutMemory) {
+  using T = TypeParam;
+  for_each_refused_allocation([] { expect_columns_of_q<T>({60, 60, 60}, false); });
+}
+
+TYPED_TEST(Orthogonal, EmptyProblemsOnlyTellALength) {
+  using T = TypeParam;
+  T work = make<T>(7, 7), *const none = nullptr;
+  std::int64_t info = -1;
+  for (const auto routine : entries<T>::apply_q) {
+    call(routine, 'L', 'N', 0, 3, 0, none, 1, none, none, 1, &work, 3, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(std::real(work), 1);
+  }
+  call(entries<T>::orgqr, 5, 0, 0, none, 5, none, &work, 1, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(work, T(1));
+}
+
+TEST(OrthogonalEntry, ChecksSizes) {
+  const ozr_core::captured_output output;
+  std::vector<double> a(100), tau(10), c(100), work(100);
+  std::int64_t info = 0;
+  call(ozr_lapack_dormlq, 'L', 'N', 5, 5, 6, a.data(), 6, tau.data(), c.data(), 5, work.data(), 100, &info);
+  EXPECT_EQ(info, -5);
+  call(ozr_lapack_dormqr, 'L', 'N', 5, 5, 2, a.data(), 5, tau.data(), c.data(), 4, work.data(), 100, &info);
+  EXPECT_EQ(info, -10);
+  call(ozr_lapack_dorgqr, 4, 5, 3, a.data(), 5, tau.data(), work.data(), 100, &info);
+  EXPECT_EQ(info, -2);
+}
+
+}  // namespace
