@@ -5,10 +5,12 @@
 
 extern "C" {
 void* core_ozr_serv_malloc(std::uint64_t bytes, std::int32_t alignment);
+void* core_ozr_serv_realloc(void* block, std::uint64_t bytes);
 void core_ozr_serv_free(void* block);
 std::int32_t core_ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
 void core_ozr_serv_lock(std::int32_t* word);
 void core_ozr_serv_unlock(std::int32_t* word);
+std::int32_t core_ozr_serv_printf_s(const char* format, ...);
 std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
 float core_ozr_serv_int2f_ceil(const std::int64_t* value);
@@ -22,6 +24,8 @@ namespace ozr::core {
 inline void* allocate(std::int64_t bytes, std::int32_t alignment) {
   return core_ozr_serv_malloc(bytes, alignment);
 }
+// The block to use from now on, or null: then the old one is still there.
+inline void* reallocate(void* block, std::int64_t bytes) { return core_ozr_serv_realloc(block, bytes); }
 inline void release(void* block) { core_ozr_serv_free(block); }
 
 // Whether memory was refused; the core then has warned in the routine's name.
@@ -50,6 +54,9 @@ R round_up(std::int64_t size) {
     return core_ozr_serv_int2f_ceil(&size);
   }
 }
+
+// Writes a text without conversions to standard output.
+inline void print(const char* text) { core_ozr_serv_printf_s(text); }
 
 // Gives back a product kernel that the core generated, or null.
 inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }

@@ -1,0 +1,127 @@
+// Matrix products row by row. A first pass counts the entries of each row, a second one fills them. Both
+// share an array of marks, which a split product keeps between its phases.
+
+#include <algorithm>
+#include <limits>
+
+#include "src/graph/matrix_product.h"
+
+namespace ozr::graph {
+namespace {
+
+// Turns the counts of all lines into pointers. The number of entries, or -1 when the pointers can't hold it.
+template <class P>
+std::int64_t add_up(P* counts, std::int64_t lines) {
+  std::int64_t sum = counts[0] = 0;
+  for (std::int64_t line = 0; line < lines; ++line) {
+    sum += counts[line + 1];
+    if (sum > std::numeric_limits<P>::max()) return -1;
+    counts[line + 1] = static_cast<P>(sum);
+  }
+  return sum;
+}
+
+workspace<std::int64_t> new_marks(const line_operand& right) {
+  workspace<std::int64_t> marks(right.form.width(), array_alignment);
+  if (marks) std::fill(marks.begin(), marks.end(), 0);
+  return marks;
+}
+
+status count_entries(const line_operand& left, const line_operand& right, std::int64_t* marks,
+                     result_arrays& result) {
+  const compressed_form &a = left.form, &b = right.form;
+  const std::int64_t lines = a.lines();
+  kernel_for(core::graph::mxm_gus_phase1, result.pointer_type, result.index_type, type_code::fp32)(
+      0, lines, a.pointers.data(), a.indices.data(), b.pointers.data(), b.indices.data(), result.pointers,
+      marks);
+  result.entries = with_index_type(
+      result.pointer_type, [&]<class P>() { return add_up(static_cast<P*>(result.pointers), lines); });
+  return result.entries < 0 ? status::unsupported : status::success;
+}
+
+// Marks the entries that the mask refuses.
+void mark_refused(const dense_mask& mask, const result_arrays& result, std::int64_t rows) {
+  with_index_type(result.pointer_type, [&]<class P>() {
+    with_index_type(result.index_type, [&]<class I>() {
+      with_value_type(mask.type, [&]<class V>() {
+        const P* const start = static_cast<const P*>(result.pointers);
+        I* const column = static_cast<I*>(result.indices);
+        for (std::int64_t row = 0; row < rows; ++row) {
+          const V* const admits = static_cast<const V*>(mask.values) + row * mask.columns;
+          for (P k = start[row]; k < start[row + 1]; ++k) {
+            if ((admits[column[k]] != 0) == mask.complement) column[k] = -1;
+          }
+        }
+      });
+    });
+  });
+}
+
+}  // namespace
+
+status multiply_rows(const gustavson_kernels& kernels, const matrix_product& product,
+                     const dense_mask* mask) {
+  const auto& [c, a, b, how, stage] = product;
+  if (!kernels.fill[a.values_ignored][b.values_ignored]) return status::unsupported;
+  if (product.is_split_in_place(nullptr)) return status::invalid;
+
+  // C comes out by rows, from the rows of both operands. It comes out by columns, from their columns, where
+  // the caller wants that, and where neither operand has rows.
+  bool by_rows = a.can_read(a.rows()) || b.can_read(b.rows());
+  if (stage != request::whole) {
+    by_rows = bool{rows(c).pointers};
+    if (by_rows == bool{columns(c).pointers}) return status::invalid;
+  }
+  const line_operand left = by_rows ? line_operand{a, a.rows()} : line_operand{b, b.columns()};
+  const line_operand right = by_rows ? line_operand{b, b.rows()} : line_operand{a, a.columns()};
+  const status checked = check_operands(left, right);
+  if (checked != status::success) return checked;
+  if (!product.sizes_agree()) return status::invalid;
+  if (mask && !by_rows) return status::unsupported;
+
+  const auto side = by_rows ? compressed_form::by_rows : compressed_form::by_columns;
+  result_arrays result(left.source(), kernels.result);
+  const std::int64_t lines = left.form.lines();
+  if (stage != request::whole) {
+    if (stage == request::first_phase && c.kept) return status::invalid;
+    if (!result.use(compressed_form(c, side), lines, stage, how.without_values)) return status::invalid;
+    if (c.kept && (!c.kept->marks || c.kept->chunks == 0)) return status::failed;
+  }
+  if (left.complete() != status::success || right.complete() != status::success) return status::failed;
+
+  workspace<std::int64_t> marks;
+  if (!c.kept || stage == request::whole) {
+    marks = new_marks(right);
+    if (!marks) return status::failed;
+  }
+  if (stage != request::second_phase) {
+    if (stage == request::whole && !result.make_pointers(lines)) return status::no_memory;
+    const status counted = count_entries(left, right, marks.data(), result);
+    if (counted != status::success) return counted;
+  }
+  if (stage == request::first_phase) {
+    owned_record<ozr_graph_mxm_gus_multistage> kept(new_record<ozr_graph_mxm_gus_multistage>());
+    if (!kept) return status::no_memory;
+    kept->marks.reset(marks.release_to_owner());
+    kept->chunks = 1;
+    c.kept = std::move(kept);
+  } else {
+    if (stage == request::whole && !result.make_entries()) return status::no_memory;
+    if (!result.values && !result.make_values()) return status::no_memory;
+    const bool left_ignored = left.from.values_ignored, right_ignored = right.from.values_ignored;
+    const auto& table = *kernels.fill[left_ignored][right_ignored];
+    kernel_for(table, result.pointer_type, result.index_type, type_read(left, right, type_code::boolean))(
+        0, lines, left.form.pointers.data(), left.form.indices.data(), left.values(),
+        right.form.pointers.data(), right.form.indices.data(), right.values(), result.pointers,
+        result.indices, result.values, marks ? marks.data() : c.kept->marks.get(), lines + 1);
+    if (mask) {
+      mark_refused(*mask, result, lines);
+      result.drop_marked(lines);
+    }
+    c.kept.reset();
+  }
+  result.install(product, side);
+  return status::success;
+}
+
+}  // namespace ozr::graph

@@ -1,0 +1,167 @@
+// Products with a dense vector. The rows are cut into blocks of about equal work, which the threads share; a
+// matrix that only has columns is multiplied on the calling thread. The result is dense where every row
+// counts. Else the rows without entries are left out, and it is sparse.
+
+#include <algorithm>
+#include <cstddef>
+
+#include "src/graph/services.h"
+#include "src/graph/vector_product.h"
+#include "src/runtime/budget.h"
+#include "src/runtime/parallel.h"
+
+namespace ozr::graph {
+namespace {
+
+// Results are 32 bits wide, of whatever type.
+using word = std::uint32_t;
+
+// The arrays of a form as the kernels take them, from any line on.
+class kernel_arrays {
+ public:
+  // Row by row 64-bit indices are read from their 32-bit copy, where there is one.
+  kernel_arrays(const compressed_form& form, bool by_rows, type_code value_type, bool reads_values)
+      : pointers_(form.pointers),
+        indices_(by_rows && form.narrow_indices ? form.narrow_indices : form.indices),
+        values_(reads_values ? form.values.data() : nullptr),
+        value_type_(value_type),
+        form_(form) {}
+
+  type_code index_type() const { return indices_.type(); }
+
+  // y starts at line 0 in a product by rows, and is whole in one by columns.
+  void multiply(const core::graph::kernel_table<core::graph::mxv_kernel>& table, std::int64_t first,
+                std::int64_t end, word* y, const void* x) const {
+    const std::int64_t start = form_.start(first);
+    kernel_for(table, pointers_.type(), indices_.type(), value_type_)(
+        first, end, y, x, values_ ? advance(values_, start, value_type_) : nullptr,
+        advance(pointers_.data(), first, pointers_.type()), advance(indices_.data(), start, indices_.type()));
+  }
+
+ private:
+  static const void* advance(const void* array, std::int64_t elements, type_code type) {
+    return static_cast<const char*>(array) + elements * size_of(type);
+  }
+
+  const array_slot &pointers_, &indices_;
+  const void* values_;
+  type_code value_type_;
+  compressed_form form_;
+};
+
+// Moves the results of the rows with entries to the front and lists these rows. False when there are more or
+// fewer of them than the list has room for.
+bool drop_empty_rows(const compressed_form& by_rows, word* y, void* listed, type_code list_type,
+                     std::int64_t room) {
+  return with_index_type(by_rows.pointers.type(), [&]<class P>() {
+    return with_index_type(list_type, [&]<class I>() {
+      const P* const pointers = by_rows.pointers.as<P>();
+      std::int64_t kept = 0;
+      for (std::int64_t row = 0; row < by_rows.lines(); ++row) {
+        if (pointers[row] == pointers[row + 1]) continue;
+        if (kept == room) return false;
+        y[kept] = y[row];
+        static_cast<I*>(listed)[kept++] = static_cast<I>(row);
+      }
+      return kept == room;
+    });
+  });
+}
+
+// What the second phase fills is for the caller to attach.
+void start_phases(const vector_product& product) {
+  vector& w = product.w;
+  product.leave_shared_arrays_to_x();
+  w.values.clear();
+  w.indices.clear();
+  w.length = w.entries = product.a.row_count();
+}
+
+}  // namespace
+
+status multiply_dense(const dense_kernels& kernels, const vector_product& product) {
+  const auto& [w, mask, accumulator, a, x, how, stage] = product;
+  const bool accumulates = accumulator != OZR_GRAPH_REPLACE;
+  if (w.length > 0 && w.format != dense) return status::invalid;
+  if (mask && !how.keep_pattern && !how.structural_mask && !accumulates) return status::unsupported;
+
+  const compressed_form rows = a.rows();
+  const bool by_rows = rows.complete();
+  const compressed_form form = by_rows ? rows : a.columns();
+  if (!form.complete()) return status::failed;
+  if (!form.has_arrays() || !is_index(form.pointers.type())) return status::invalid;
+  const type_code type = x.values.type();
+  if (!a.values_ignored && type != form.values.type()) return status::unsupported;
+  if (kernels.reads_own_type_only && type != kernels.result) return status::unsupported;
+  if (accumulates && accumulator != kernels.accumulator) return status::unsupported;
+  const auto& tables = !by_rows ? kernels.by_columns : accumulates ? kernels.accumulating : kernels.by_rows;
+  const auto& table = *tables[!a.values_ignored];
+
+  if (!is_known(stage)) return status::success;
+  if (stage != request::whole && &w == &x) return status::invalid;
+  if (stage == request::first_phase) {
+    start_phases(product);
+    return status::success;
+  }
+
+  // The result is computed in w's own array, unless x has the same one, or in a new array.
+  const bool into_w = w.length > 0 || stage == request::second_phase;
+  const bool shares_x = into_w && product.shares_values();
+  if (into_w && !w.values) return status::invalid;
+  if (accumulates && (!into_w || shares_x)) return status::unsupported;
+
+  const bool keep_rows = accumulates || (how.keep_pattern && mask);
+  if (by_rows || !keep_rows) {
+    const status counted = by_rows ? balance_lines(rows) : count_empty_lines(rows);
+    if (counted != status::success) return counted;
+  }
+  const std::int64_t row_count = a.row_count();
+  const std::int64_t kept = keep_rows ? row_count : row_count - rows.empty_lines;
+  const kernel_arrays arrays(form, by_rows, type, !a.values_ignored);
+  workspace<word> fresh;
+  workspace<std::byte> listed;
+  if (!into_w || shares_x) {
+    fresh = workspace<word>(row_count, array_alignment);
+    if (!fresh) return status::no_memory;
+  }
+  if (kept > 0 && kept < row_count) {
+    listed = workspace<std::byte>(kept * size_of(arrays.index_type()), array_alignment);
+    if (!listed) return status::no_memory;
+  }
+
+  word* const y = fresh ? fresh.data() : w.values.as<word>();
+  if (by_rows) {
+    const std::int64_t* const bounds = rows.balance.bounds.get();
+    const std::int64_t parts = thread_budget() == 1 ? 1 : rows.balance.parts;
+    parallel_run(parts, [&](std::int64_t part) {
+      const range own = parts == 1 ? range{0, row_count} : range{bounds[part], bounds[part + 1]};
+      arrays.multiply(table, own.begin, own.end, y + own.begin, x.values.data());
+    });
+  } else {
+    if (!accumulates) std::fill_n(y, row_count, kernels.none);
+    arrays.multiply(table, 0, form.lines(), y, x.values.data());
+  }
+  if (listed && !drop_empty_rows(rows, y, listed.data(), arrays.index_type(), kept)) return status::failed;
+
+  if (shares_x) std::copy_n(y, kept, w.values.as<word>());
+  if (!into_w) w.values.adopt(fresh.release_to_owner(), kernels.result);
+  if (kept < row_count) {
+    if (!shares_x) w.values.shrink(kept * sizeof(word));
+    w.values.borrow(w.values.data(), kernels.result);
+    w.indices.leave_to(x.indices);
+    // The caller who brings the values of a second phase gets the list too.
+    if (stage == request::second_phase) {
+      w.indices.borrow(listed.release_to_owner(), arrays.index_type());
+    } else {
+      w.indices.adopt(listed.release_to_owner(), arrays.index_type());
+    }
+  }
+  if (!into_w || kept < row_count) {
+    w.length = row_count;
+    w.entries = kept;
+    w.storage = w.format = kept < row_count ? sparse : dense;
+  }
+  return status::success;
+}
+
+}  // namespace ozr::graph

@@ -1,0 +1,131 @@
+// Transposition: the missing side of a matrix is built from the other one, and a matrix is transposed in
+// place by exchanging its sides.
+
+#include "src/graph/form.h"
+#include "src/graph/services.h"
+#include "src/runtime/budget.h"
+#include "src/runtime/transposition.h"
+
+namespace ozr::graph {
+namespace {
+
+template <class P, class I>
+struct source_lines {
+  const P* pointers;
+  const I* indices;
+  std::int64_t lines;
+
+  range share(std::int64_t part, std::int64_t parts) const {
+    return share_by_entries(part, parts, pointers, lines);
+  }
+  range positions(std::int64_t line) const { return {pointers[line], pointers[line + 1]}; }
+  std::int64_t index(std::int64_t position) const { return indices[position]; }
+};
+
+// V only has the width of the values; they may be null.
+template <class P, class I, class V>
+status transpose_into(const compressed_form& target, const source_lines<P, I>& source, const V* values,
+                      type_code value_type) {
+  const std::int64_t entries = source.pointers[source.lines] - source.pointers[0];
+  workspace<P> pointers(target.lines() + 1, array_alignment);
+  workspace<I> indices(entries, array_alignment);
+  workspace<V> moved(values ? entries : 0, array_alignment);
+  if (!pointers || !indices || !moved) return status::no_memory;
+  switch (transpose_lines(source, entries, target.lines(), thread_budget(), pointers.data(),
+                          [&](std::int64_t from, std::int64_t to, std::int64_t line) {
+                            indices[to] = static_cast<I>(line);
+                            if (values) moved[to] = values[from];
+                          })) {
+    case transposition::no_memory:
+      return status::no_memory;
+    case transposition::index_outside:
+      return status::invalid;
+    case transposition::done:
+      break;
+  }
+  if (target.narrow_indices.data() == target.indices.data()) target.narrow_indices.clear();
+  target.pointers.adopt(pointers.release_to_owner(), code_of<P>);
+  target.indices.adopt(indices.release_to_owner(), code_of<I>);
+  target.values.clear();
+  if (values) target.values.adopt(moved.release_to_owner(), value_type);
+  if (target.side == compressed_form::by_rows && code_of<I> == type_code::int32) {
+    target.narrow_indices.borrow(target.indices.data(), type_code::int32);
+  }
+  return status::success;
+}
+
+}  // namespace
+
+status build_form(const compressed_form& target, bool with_values, index_choice choice) {
+  const compressed_form source = target.other_side();
+  const bool by_columns = target.side == compressed_form::by_columns;
+  if (by_columns && choice == index_choice::wide && source.indices.type() == type_code::int32) {
+    return status::invalid;
+  }
+  if (target.has_arrays(with_values)) return status::success;
+  // Without entries a matrix may do without arrays. Where one side has them, the other gets them too.
+  if (target.complete() && !source.has_pattern()) return status::success;
+  const array_slot& indices = by_columns && choice == index_choice::narrow && source.narrow_indices
+                                  ? source.narrow_indices
+                                  : source.indices;
+  if (!source.has_arrays(with_values) || !is_index(source.pointers.type()) || !is_index(indices.type())) {
+    return status::invalid;
+  }
+  if (indices.type() == type_code::int32) {
+    if (source.lines() > std::numeric_limits<std::int32_t>::max()) return status::unsupported;
+    if (!by_columns && target.narrow_indices) return status::failed;
+  }
+  return with_index_type(source.pointers.type(), [&]<class P>() {
+    return with_index_type(indices.type(), [&]<class I>() {
+      return with_moved_type(source.values.type(), [&]<class V>() {
+        return transpose_into(target, source_lines{source.pointers.as<P>(), indices.as<I>(), source.lines()},
+                              with_values ? source.values.as<V>() : nullptr, source.values.type());
+      });
+    });
+  });
+}
+
+void exchange_sides(matrix& of) {
+  std::swap(of.rows, of.columns);
+  std::swap(of.arrays[0], of.arrays[1]);
+  std::swap(of.narrow_indices[0], of.narrow_indices[1]);
+  std::swap(of.empty_lines[0], of.empty_lines[1]);
+  std::swap(of.balance[0], of.balance[1]);
+  std::swap(of.blocks[0], of.blocks[1]);
+}
+
+static status transpose_in_place(const matrix* output, const matrix* mask, std::int32_t accumulator,
+                                 matrix* input, const descriptor* how) {
+  if (!output || !input) return status::null_handle;
+  if (input->rows == 0) return status::invalid;
+  if ((mask && mask->rows != 0) || accumulator != OZR_GRAPH_REPLACE || output != input) {
+    return status::unsupported;
+  }
+  const bool with_values = !how || !((how->first_input | how->output) & structural_bit);
+  const bool has_rows = rows(*input).complete();
+  if (!has_rows && !columns(*input).complete()) return status::invalid;
+  const status built =
+      build_form(has_rows ? columns(*input) : rows(*input), with_values, index_choice::narrow);
+  if (built == status::success) exchange_sides(*input);
+  return built;
+}
+
+}  // namespace ozr::graph
+
+int ozr_graph_transpose_internal(ozr_graph_matrix* output, const ozr_graph_matrix* mask, int32_t accumulator,
+                                 ozr_graph_matrix* input, const ozr_graph_descriptor* descriptor) {
+  return answer(ozr::graph::transpose_in_place(output, mask, accumulator, input, descriptor));
+}
+
+int ozr_graph_swap_with_transpose_thr(ozr_graph_matrix* matrix) {
+  ozr::graph::exchange_sides(*matrix);
+  return OZR_GRAPH_SUCCESS;
+}
+
+int ozr_graph_create_transposed_format_thr(ozr_graph_matrix* matrix, int32_t direction, int32_t index_choice,
+                                           int32_t values_ignored) {
+  if (direction != 0 && direction != 1) return OZR_GRAPH_INVALID;
+  return answer(ozr::graph::build_form(
+      direction == 0 ? ozr::graph::columns(*matrix) : ozr::graph::rows(*matrix), values_ignored == 0,
+      index_choice == 1 ? ozr::graph::index_choice::wide : ozr::graph::index_choice::narrow));
+}
