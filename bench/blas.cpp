@@ -1,19 +1,22 @@
-#include "ozr/blas.h"
+// The library's routines, and the core's sequential kernels below them.
+#include "bench/dense_blas.h"
 
-#include <benchmark/benchmark.h>
-
-#include <vector>
+extern "C" {
+decltype(ozr_blas_dgemv) ozr_blas_xdgemv;
+decltype(ozr_blas_dgemm) ozr_blas_xdgemm;
+decltype(ozr_blas_dsyrk) ozr_blas_xdsyrk;
+decltype(ozr_blas_dsymm) ozr_blas_xdsymm;
+decltype(ozr_blas_dtrmm) ozr_blas_xdtrmm;
+decltype(ozr_blas_dtrsm) ozr_blas_xdtrsm;
+}
 
 namespace {
 
-void dgemv(benchmark::State& state) {
-  const std::int64_t n = state.range(0), one = 1;
-  const std::vector<double> a(n * n, 1.0), x(n, 1.0);
-  std::vector<double> y(n);
-  const double alpha = 1, beta = 0;
-  for (auto _ : state)
-    ozr_blas_dgemv("N", &n, &n, &alpha, a.data(), &n, x.data(), &one, &beta, y.data(), &one);
-}
-BENCHMARK(dgemv)->Arg(200)->Arg(4000)->Unit(benchmark::kMicrosecond)->UseRealTime();
+const bool added =
+    measure({ozr_blas_dgemv, ozr_blas_dgemm, ozr_blas_dsyrk, ozr_blas_dsymm, ozr_blas_dtrmm, ozr_blas_dtrsm},
+            "", {64, 200, 1000, 4000}) &&
+    measure({ozr_blas_xdgemv, ozr_blas_xdgemm, ozr_blas_xdsyrk, ozr_blas_xdsymm, ozr_blas_xdtrmm,
+             ozr_blas_xdtrsm},
+            "_sequential", {64, 200, 4000});
 
 }  // namespace

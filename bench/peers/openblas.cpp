@@ -1,22 +1,17 @@
 // The same calls to OpenBLAS on all cores.
-#include <benchmark/benchmark.h>
+#include "bench/dense_blas.h"
 
-#include <cstdint>
-#include <vector>
-
-extern "C" void dgemv_(const char*, const std::int64_t*, const std::int64_t*, const double*, const double*,
-                       const std::int64_t*, const double*, const std::int64_t*, const double*, double*,
-                       const std::int64_t*);
+extern "C" {
+decltype(ozr_blas_dgemv) dgemv_;
+decltype(ozr_blas_dgemm) dgemm_;
+decltype(ozr_blas_dsyrk) dsyrk_;
+decltype(ozr_blas_dsymm) dsymm_;
+decltype(ozr_blas_dtrmm) dtrmm_;
+decltype(ozr_blas_dtrsm) dtrsm_;
+}
 
 namespace {
 
-void dgemv(benchmark::State& state) {
-  const std::int64_t n = state.range(0), one = 1;
-  const std::vector<double> a(n * n, 1.0), x(n, 1.0);
-  std::vector<double> y(n);
-  const double alpha = 1, beta = 0;
-  for (auto _ : state) dgemv_("N", &n, &n, &alpha, a.data(), &n, x.data(), &one, &beta, y.data(), &one);
-}
-BENCHMARK(dgemv)->Arg(200)->Arg(4000)->Unit(benchmark::kMicrosecond)->UseRealTime();
+const bool added = measure({dgemv_, dgemm_, dsyrk_, dsymm_, dtrmm_, dtrsm_}, "", {64, 200, 1000, 4000});
 
 }  // namespace
