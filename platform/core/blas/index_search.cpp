@@ -25,33 +25,44 @@ R magnitude(std::complex<R> x) {
 
 enum class wanted { greatest, least };
 
-// The better element has the higher rank; a NaN has the highest.
+template <class T>
+using integer_of = std::conditional_t<sizeof(magnitude(T())) == 4, std::int32_t, std::int64_t>;
+
+template <class T>
+constexpr auto infinity =
+    std::bit_cast<integer_of<T>>(std::numeric_limits<decltype(magnitude(T()))>::infinity());
+
+// The better element has the higher rank. NaNs, whose bits lie above those of infinity, have the highest
+// ones.
 template <wanted which, class T>
-auto rank(T element) {
-  const auto value = magnitude(element);
-  using integer = std::conditional_t<sizeof value == 4, std::int32_t, std::int64_t>;
-  const auto order = std::bit_cast<integer>(value);
-  const auto infinity = std::bit_cast<integer>(std::numeric_limits<decltype(value + value)>::infinity());
-  if (order > infinity) return std::numeric_limits<integer>::max();
-  return which == wanted::greatest ? order : -order;
+integer_of<T> rank(T element) {
+  const auto order = std::bit_cast<integer_of<T>>(magnitude(element));
+  if (which == wanted::greatest) return order;
+  return (infinity<T> - order) ^ std::numeric_limits<integer_of<T>>::min();
 }
+template <wanted which, class T>
+constexpr integer_of<T> lowest_of_nan = which == wanted::greatest ? infinity<T> + 1 : 0;
 
 template <wanted which, class T>
 std::int64_t search(std::int64_t n, const T* x, std::int64_t step) {
-  using integer = decltype(rank<which>(*x));
+  using integer = integer_of<T>;
   constexpr std::int64_t block = 1024;
   std::int64_t found = 0;
   integer best = std::numeric_limits<integer>::min();
-  for (std::int64_t begin = 0; begin < n && best < std::numeric_limits<integer>::max(); begin += block) {
+  for (std::int64_t begin = 0; begin < n && best < lowest_of_nan<which, T>; begin += block) {
     const std::int64_t end = std::min(begin + block, n);
     integer highest = std::numeric_limits<integer>::min();
-    for (std::int64_t i = begin; i < end; ++i) highest = std::max(highest, rank<which>(x[i * step]));
+    for (std::int64_t i = begin; i < end; ++i) {
+      const integer other = rank<which>(x[i * step]);
+      highest = other > highest ? other : highest;
+    }
     if (highest > best) {
       best = highest;
       found = begin;
     }
   }
-  while (rank<which>(x[found * step]) != best) ++found;
+  best = std::min(best, lowest_of_nan<which, T>);
+  while (rank<which>(x[found * step]) < best) ++found;
   return found + 1;
 }
 
