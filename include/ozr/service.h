@@ -36,6 +36,15 @@ OZR_API int ozr_serv_mpi_get_ppn(void);
 /* 4: this layer runs its work on the task scheduler. */
 OZR_API int ozr_serv_get_thread_layer(void);
 
+typedef struct ozr_version {
+  int32_t major, minor, update;
+  const char* release;
+  const char* build;
+  const char* processor;
+  const char* platform;
+} ozr_version;
+OZR_API void ozr_serv_get_version(ozr_version* version);
+
 OZR_END_DECLARATIONS
 
 #endif

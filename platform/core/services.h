@@ -5,7 +5,7 @@
 #include <cstdarg>
 #include <cstdint>
 
-#include "include/ozr/types.h"
+#include "include/ozr/service.h"
 
 extern "C" {
 
@@ -57,14 +57,6 @@ OZR_API double ozr_serv_dsecnd();
 OZR_API int32_t ozr_serv_getenv(const char* name, char* value, int32_t room);
 [[noreturn]] OZR_API void ozr_serv_exit(int32_t code);
 
-struct ozr_version {
-  int32_t major, minor, update;
-  const char* release;
-  const char* build;
-  const char* processor;
-  const char* platform;
-};
-OZR_API void ozr_serv_get_version(ozr_version* version);
 OZR_API void ozr_serv_get_version_string(char* text, int32_t room);
 OZR_API void ozr_serv_get_version_string_c(char* text, int32_t room);
 // 0 when the core keeps some freed memory for the next request, which it does.

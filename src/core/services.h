@@ -65,6 +65,8 @@ inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel)
 
 inline int processor_class() { return core_ozr_serv_cpu_detect(); }
 
+// Code of the branch of kernels that reproducibility asks for.
+inline int reproducibility_branch() { return core_ozr_serv_cbwr_get(1); }
 // Whether results must not depend on the number of threads.
 inline bool strict_reproducibility() { return (core_ozr_serv_cbwr_get(-1) & 0x10000) != 0; }
 

@@ -13,6 +13,7 @@ void note(void* number) { calls.push_back(*static_cast<int*>(number)); }
 TEST(Unload, CallbacksRunOnceLastOneFirstWithThoseThatTheyRegister) {
   static int numbers[] = {0, 1, 2};
   ozr::run_unload_callbacks();
+  calls.clear();
   ozr::at_unload(note, &numbers[0]);
   ozr::at_unload([](void* next) { ozr::at_unload(note, next); }, &numbers[1]);
   ozr::at_unload(note, &numbers[2]);
@@ -21,7 +22,7 @@ TEST(Unload, CallbacksRunOnceLastOneFirstWithThoseThatTheyRegister) {
   EXPECT_EQ(calls, (std::vector{2, 1, 0}));
 }
 
-TEST(Unload, TheNinthRegistrationEndsTheProcess) {
+TEST(UnloadDeathTest, TheNinthRegistrationEndsTheProcess) {
   ozr::run_unload_callbacks();
   int number = 0;
   const auto register_callbacks = [&](int count) {
