@@ -27,16 +27,14 @@ constexpr rule rules[] = {
     // Longest run of block columns that one job updates.
     {"GETRF", 17, [](const sizes&) -> int64_t { return 4; }},
     // Size of a tile, or of a matrix that one thread factors at least as fast as all of them. With -3 as the
-    // third size:
-    // the largest block in one job.
+    // third size: the largest block in one job.
     {"POTRF", 1, [](const sizes& s) -> int64_t { return s.n3 == -3   ? 256
                                                         : s.n1 < 300 ? s.n1
                                                                      : 64; }},
     // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.
     {"TRTRI", 1, [](const sizes&) -> int64_t { return 256; }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
-    // those of the
-    // result and the number of reflectors. One thread does small problems best.
+    // those of the result and the number of reflectors. One thread does small problems best.
     {"??M??", 1, [](const sizes&) -> int64_t { return 64; }},
     {"??M??", 2, [](const sizes& s) -> int64_t { return s.n1 * s.n2 * s.n3 < 200 * 200 * 200 ? 1000 : 2; }},
     // The orthogonal factor itself: reflectors in a block, and how many one thread applies best.
