@@ -66,6 +66,127 @@ OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, zunm, ozr_complex16)
 #undef OZR_DECLARE_GENERATE_Q
 #undef OZR_DECLARE_APPLY_Q
 
+/* Copies, constants and norms of matrices. uplo "U" or "L" means that triangle, any other letter the whole
+   matrix. norm is "M" for the largest element, "1", "I" or "F"; with "I" `work` has an element for each row.
+ */
+#define OZR_DECLARE_WHOLE_MATRICES(p, T, R)                                                                \
+  OZR_API void ozr_lapack_##p##lacpy(const char* uplo, const int64_t* m, const int64_t* n, const T* a,     \
+                                     const int64_t* lda, T* b, const int64_t* ldb);                        \
+  OZR_API void ozr_lapack_##p##laset(const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, \
+                                     const T* beta, T* a, const int64_t* lda);                             \
+  OZR_API R ozr_lapack_##p##lange(const char* norm, const int64_t* m, const int64_t* n, const T* a,        \
+                                  const int64_t* lda, R* work);                                            \
+  OZR_API R ozr_lapack_##p##lansy(const char* norm, const char* uplo, const int64_t* n, const T* a,        \
+                                  const int64_t* lda, R* work);
+OZR_DECLARE_WHOLE_MATRICES(s, float, float)
+OZR_DECLARE_WHOLE_MATRICES(d, double, double)
+OZR_DECLARE_WHOLE_MATRICES(c, ozr_complex8, float)
+OZR_DECLARE_WHOLE_MATRICES(z, ozr_complex16, double)
+#undef OZR_DECLARE_WHOLE_MATRICES
+OZR_API float ozr_lapack_clanhe(const char* norm, const char* uplo, const int64_t* n, const ozr_complex8* a,
+                                const int64_t* lda, float* work);
+OZR_API double ozr_lapack_zlanhe(const char* norm, const char* uplo, const int64_t* n, const ozr_complex16* a,
+                                 const int64_t* lda, double* work);
+
+/* Copies of the rows by cols block at row i and column j, counted from 1, of a triangular matrix of order n:
+   from an array into packed storage, and back. The array holds the block or, by trans, its transpose. */
+#define OZR_DECLARE_PACKED_COPIES(p, T)                                                                     \
+  OZR_API void ozr_lapack_##p##tppack(const char* uplo, const char* trans, const int64_t* n, T* ap,         \
+                                      const int64_t* i, const int64_t* j, const int64_t* rows,              \
+                                      const int64_t* cols, const T* a, const int64_t* lda, int64_t* info);  \
+  OZR_API void ozr_lapack_##p##tpunpack(const char* uplo, const char* trans, const int64_t* n, const T* ap, \
+                                        const int64_t* i, const int64_t* j, const int64_t* rows,            \
+                                        const int64_t* cols, T* a, const int64_t* lda, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_PACKED_COPIES)
+#undef OZR_DECLARE_PACKED_COPIES
+
+/* Band, tridiagonal and packed factors, and the solves with them.
+
+   gbtrf: A = P L U for a band with kl diagonals below and ku above the main one. pptrf: Cholesky factor in
+   packed storage. dttrsb: op(L U) X = B, with dl the multipliers of L, d and du the diagonals of U. */
+#define OZR_DECLARE_BANDS(p, T)                                                                              \
+  OZR_API void ozr_lapack_##p##gbtrf(const int64_t* m, const int64_t* n, const int64_t* kl,                  \
+                                     const int64_t* ku, T* ab, const int64_t* ldab, int64_t* ipiv,           \
+                                     int64_t* info);                                                         \
+  OZR_API void ozr_lapack_##p##gbtrs(                                                                        \
+      const char* trans, const int64_t* n, const int64_t* kl, const int64_t* ku, const int64_t* nrhs,        \
+      const T* ab, const int64_t* ldab, const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info);       \
+  OZR_API void ozr_lapack_##p##gttrs(const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl,  \
+                                     const T* d, const T* du, const T* du2, const int64_t* ipiv, T* b,       \
+                                     const int64_t* ldb, int64_t* info);                                     \
+  OZR_API void ozr_lapack_##p##dttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, const T* dl, \
+                                      const T* d, const T* du, T* b, const int64_t* ldb, int64_t* info);     \
+  OZR_API void ozr_lapack_##p##pbtrs(const char* uplo, const int64_t* n, const int64_t* kd,                  \
+                                     const int64_t* nrhs, const T* ab, const int64_t* ldab, T* b,            \
+                                     const int64_t* ldb, int64_t* info);                                     \
+  OZR_API void ozr_lapack_##p##pptrf(const char* uplo, const int64_t* n, T* ap, int64_t* info);              \
+  OZR_API void ozr_lapack_##p##pptrs(const char* uplo, const int64_t* n, const int64_t* nrhs, const T* ap,   \
+                                     T* b, const int64_t* ldb, int64_t* info);                               \
+  OZR_API void ozr_lapack_##p##tbtrs(const char* uplo, const char* trans, const char* diag,                  \
+                                     const int64_t* n, const int64_t* kd, const int64_t* nrhs, const T* ab,  \
+                                     const int64_t* ldab, T* b, const int64_t* ldb, int64_t* info);          \
+  OZR_API void ozr_lapack_##p##tptrs(const char* uplo, const char* trans, const char* diag,                  \
+                                     const int64_t* n, const int64_t* nrhs, const T* ap, T* b,               \
+                                     const int64_t* ldb, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_BANDS)
+#undef OZR_DECLARE_BANDS
+#define OZR_DECLARE_PTTRS(p, T)                                                                           \
+  OZR_API void ozr_lapack_##p##pttrs(const int64_t* n, const int64_t* nrhs, const T* d, const T* e, T* b, \
+                                     const int64_t* ldb, int64_t* info);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_PTTRS)
+#undef OZR_DECLARE_PTTRS
+#define OZR_DECLARE_PTTRS(p, T, R)                                                                        \
+  OZR_API void ozr_lapack_##p##pttrs(const char* uplo, const int64_t* n, const int64_t* nrhs, const R* d, \
+                                     const T* e, T* b, const int64_t* ldb, int64_t* info);
+OZR_DECLARE_PTTRS(c, ozr_complex8, float)
+OZR_DECLARE_PTTRS(z, ozr_complex16, double)
+#undef OZR_DECLARE_PTTRS
+
+/* Indefinite matrices with interchanges on both sides: the solves with their factors, in ordinary and packed
+   storage, and a step of up to nb columns of their factorisation, of which it does kb. */
+#define OZR_DECLARE_INDEFINITE(p, kind, T)                                                             \
+  OZR_API void ozr_lapack_##p##kind##trs(const char* uplo, const int64_t* n, const int64_t* nrhs,      \
+                                         const T* a, const int64_t* lda, const int64_t* ipiv, T* b,    \
+                                         const int64_t* ldb, int64_t* info);                           \
+  OZR_API void ozr_lapack_##p##la##kind##f(const char* uplo, const int64_t* n, const int64_t* nb,      \
+                                           int64_t* kb, T* a, const int64_t* lda, int64_t* ipiv, T* w, \
+                                           const int64_t* ldw, int64_t* info);
+#define OZR_DECLARE_PACKED_INDEFINITE(name, T)                                                         \
+  OZR_API void ozr_lapack_##name(const char* uplo, const int64_t* n, const int64_t* nrhs, const T* ap, \
+                                 const int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info);
+/* The same step in packed storage: what lies between the first letter and info is the core's. */
+#define OZR_DECLARE_PACKED_STEP(name)                                                                 \
+  OZR_API void ozr_lapack_##name(const char* option, void*, void*, void*, void*, void*, void*, void*, \
+                                 int64_t* info);
+#define OZR_DECLARE_SYMMETRIC(p, T) \
+  OZR_DECLARE_INDEFINITE(p, sy, T)  \
+  OZR_DECLARE_PACKED_INDEFINITE(p##sptrs, T) OZR_DECLARE_PACKED_STEP(p##laspf)
+#define OZR_DECLARE_HERMITIAN(p, T) \
+  OZR_DECLARE_INDEFINITE(p, he, T)  \
+  OZR_DECLARE_PACKED_INDEFINITE(p##hptrs, T) OZR_DECLARE_PACKED_STEP(p##lahpf)
+OZR_FOR_ALL_TYPES(OZR_DECLARE_SYMMETRIC)
+OZR_FOR_COMPLEX_TYPES(OZR_DECLARE_HERMITIAN)
+#undef OZR_DECLARE_SYMMETRIC
+#undef OZR_DECLARE_HERMITIAN
+#undef OZR_DECLARE_INDEFINITE
+#undef OZR_DECLARE_PACKED_INDEFINITE
+#undef OZR_DECLARE_PACKED_STEP
+
+/* LU without interchanges. getrfnpi does the first k steps, and the rest of the matrix takes their updates.
+   The compact forms factor and invert many matrices at a time; layout, uplo and format are the codes of the
+   compact products, and nm is the number of matrices. */
+#define OZR_DECLARE_WITHOUT_PIVOTS(p, T)                                                                  \
+  OZR_API void ozr_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* k, T* a,       \
+                                        const int64_t* lda, int64_t* info);                               \
+  OZR_API void ozr_lapack_##p##getrfnp_compact(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda,   \
+                                               int64_t* info, int32_t format, int64_t nm);                \
+  OZR_API void ozr_lapack_##p##getrinp_compact(int32_t layout, int64_t n, T* a, int64_t lda, T* work,     \
+                                               int64_t lwork, int64_t* info, int32_t format, int64_t nm); \
+  OZR_API void ozr_lapack_##p##potrf_compact(int32_t layout, int32_t uplo, int64_t n, T* a, int64_t lda,  \
+                                             int64_t* info, int32_t format, int64_t nm);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_WITHOUT_PIVOTS)
+#undef OZR_DECLARE_WITHOUT_PIVOTS
+
 OZR_END_DECLARATIONS
 
 #endif

@@ -110,4 +110,69 @@ OZR_FOR_ALL_TYPES(OZR_CORE_CHOLESKY)
 OZR_FOR_ALL_TYPES(OZR_CORE_INVERSE)
 #undef OZR_CORE_INVERSE
 
+// Between a block of a triangular matrix and packed storage. Only what lies in the triangle is touched; rows
+// and columns count from 1.
+#define OZR_CORE_PACKED_BLOCKS(p, T)                                                                         \
+  extern "C" void core_ozr_lapack_##p##pppack(const char*, T*, const std::int64_t*, const std::int64_t*,     \
+                                              const std::int64_t*, const std::int64_t*, const std::int64_t*, \
+                                              const T*, const std::int64_t*);                                \
+  inline void pppack(triangle uplo, T* ap, std::int64_t n, std::int64_t i, std::int64_t j,                   \
+                     std::int64_t rows, std::int64_t columns, const T* a, std::int64_t lda) {                \
+    core_ozr_lapack_##p##pppack(letter(uplo), ap, &n, &i, &j, &rows, &columns, a, &lda);                     \
+  }                                                                                                          \
+  extern "C" void core_ozr_lapack_##p##ppunpack(                                                             \
+      const char*, const T*, const std::int64_t*, const std::int64_t*, const std::int64_t*,                  \
+      const std::int64_t*, const std::int64_t*, T*, const std::int64_t*);                                    \
+  inline void ppunpack(triangle uplo, const T* ap, std::int64_t n, std::int64_t i, std::int64_t j,           \
+                       std::int64_t rows, std::int64_t columns, T* a, std::int64_t lda) {                    \
+    core_ozr_lapack_##p##ppunpack(letter(uplo), ap, &n, &i, &j, &rows, &columns, a, &lda);                   \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_PACKED_BLOCKS)
+#undef OZR_CORE_PACKED_BLOCKS
+
+// Routines that take all their arguments by address.
+template <class T>
+struct by_address;
+
+#define OZR_CORE_BY_ADDRESS(p, T)                                                                            \
+  extern "C" decltype(ozr_lapack_##p##lasyf) core_ozr_lapack_x##p##lasyf;                                    \
+  extern "C" decltype(ozr_lapack_##p##dttrsb) core_ozr_lapack_ps_x##p##dttrsb;                               \
+  extern "C" decltype(ozr_lapack_##p##getrfnpi) core_ozr_lapack_x##p##getrfnpi;                              \
+  extern "C" decltype(ozr_lapack_##p##laspf) core_ozr_lapack_x##p##laspf;                                    \
+  extern "C" void core_ozr_lapack_ps_##p##getrfnp_compact_ps(                                                \
+      const std::int32_t*, const std::int64_t*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, \
+      const std::int64_t*, const std::int64_t*);                                                             \
+  extern "C" void core_ozr_lapack_ps_##p##getrinp_compact_ps(                                                \
+      const std::int32_t*, const std::int64_t*, T*, const std::int64_t*, T*, const std::int64_t*,            \
+      std::int64_t*, const std::int64_t*, const std::int64_t*);                                              \
+  extern "C" void core_ozr_lapack_ps_##p##potrf_compact_ps(                                                  \
+      const std::int32_t*, const std::int32_t*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, \
+      const std::int64_t*, const std::int64_t*);                                                             \
+  template <>                                                                                                \
+  struct by_address<T> {                                                                                     \
+    static constexpr auto lasyf = core_ozr_lapack_x##p##lasyf;                                               \
+    static constexpr auto dttrsb = core_ozr_lapack_ps_x##p##dttrsb;                                          \
+    static constexpr auto getrfnpi = core_ozr_lapack_x##p##getrfnpi;                                         \
+    static constexpr auto laspf = core_ozr_lapack_x##p##laspf;                                               \
+    static constexpr auto getrfnp_compact = core_ozr_lapack_ps_##p##getrfnp_compact_ps;                      \
+    static constexpr auto getrinp_compact = core_ozr_lapack_ps_##p##getrinp_compact_ps;                      \
+    static constexpr auto potrf_compact = core_ozr_lapack_ps_##p##potrf_compact_ps;                          \
+  };
+OZR_FOR_ALL_TYPES(OZR_CORE_BY_ADDRESS)
+#undef OZR_CORE_BY_ADDRESS
+
+template <class T>
+struct hermitian_by_address;
+
+#define OZR_CORE_HERMITIAN_BY_ADDRESS(p, T)                               \
+  extern "C" decltype(ozr_lapack_##p##lahef) core_ozr_lapack_x##p##lahef; \
+  extern "C" decltype(ozr_lapack_##p##lahpf) core_ozr_lapack_x##p##lahpf; \
+  template <>                                                             \
+  struct hermitian_by_address<T> {                                        \
+    static constexpr auto lahef = core_ozr_lapack_x##p##lahef;            \
+    static constexpr auto lahpf = core_ozr_lapack_x##p##lahpf;            \
+  };
+OZR_FOR_COMPLEX_TYPES(OZR_CORE_HERMITIAN_BY_ADDRESS)
+#undef OZR_CORE_HERMITIAN_BY_ADDRESS
+
 }  // namespace ozr::core

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 extern "C" {
 void* core_ozr_serv_malloc(std::uint64_t bytes, std::int32_t alignment);
@@ -11,6 +12,7 @@ std::int32_t core_ozr_serv_check_ptr_and_warn(const void* block, const char* rou
 void core_ozr_serv_lock(std::int32_t* word);
 void core_ozr_serv_unlock(std::int32_t* word);
 std::int32_t core_ozr_serv_printf_s(const char* format, ...);
+void core_ozr_serv_xerbla(const char* routine, const std::int64_t* position, std::int64_t length);
 std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
 float core_ozr_serv_int2f_ceil(const std::int64_t* value);
@@ -31,6 +33,11 @@ inline void release(void* block) { core_ozr_serv_free(block); }
 // Whether memory was refused; the core then has warned in the routine's name.
 inline bool refused(const void* block, const char* routine) {
   return core_ozr_serv_check_ptr_and_warn(block, routine) != 0;
+}
+
+// Tells the caller's error handler, or whoever reads the warnings, which argument of a routine is invalid.
+inline void report_invalid(const char* routine, std::int64_t position) {
+  core_ozr_serv_xerbla(routine, &position, static_cast<std::int64_t>(std::strlen(routine)));
 }
 
 // Mutual exclusion; works with std::lock_guard.

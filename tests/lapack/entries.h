@@ -1,6 +1,7 @@
 // The exported routines of an element type, under their common names.
 #pragma once
 
+#include "ozr/blas.h"
 #include "ozr/lapack.h"
 #include "tests/support/call.h"
 #include "tests/support/matrix.h"
@@ -17,6 +18,15 @@ struct entries;
     static constexpr auto getrf = ozr_lapack_##p##getrf;                                    \
     static constexpr auto potrf = ozr_lapack_##p##potrf;                                    \
     static constexpr auto trtri = ozr_lapack_##p##trtri;                                    \
+    static constexpr auto tppack = ozr_lapack_##p##tppack;                                  \
+    static constexpr auto tpunpack = ozr_lapack_##p##tpunpack;                              \
+    static constexpr auto dttrsb = ozr_lapack_##p##dttrsb;                                  \
+    static constexpr auto getrfnpi = ozr_lapack_##p##getrfnpi;                              \
+    static constexpr auto getrfnp_compact = ozr_lapack_##p##getrfnp_compact;                \
+    static constexpr auto getrinp_compact = ozr_lapack_##p##getrinp_compact;                \
+    static constexpr auto potrf_compact = ozr_lapack_##p##potrf_compact;                    \
+    static constexpr auto gepack = ozr_blas_##p##gepack_compact;                            \
+    static constexpr auto geunpack = ozr_blas_##p##geunpack_compact;                        \
     static constexpr auto orgqr = ozr_lapack_##p##group##gqr;                               \
     static constexpr decltype(&ozr_lapack_##p##group##mqr) apply_q[] = {                    \
         ozr_lapack_##p##group##mqr, ozr_lapack_##p##group##mlq, ozr_lapack_##p##group##mql, \
