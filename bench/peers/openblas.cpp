@@ -1,5 +1,6 @@
 // The same calls to OpenBLAS on all cores.
 #include "bench/dense_blas.h"
+#include "bench/dense_lapack.h"
 
 extern "C" {
 decltype(ozr_blas_dgemv) dgemv_;
@@ -8,10 +9,14 @@ decltype(ozr_blas_dsyrk) dsyrk_;
 decltype(ozr_blas_dsymm) dsymm_;
 decltype(ozr_blas_dtrmm) dtrmm_;
 decltype(ozr_blas_dtrsm) dtrsm_;
+decltype(ozr_lapack_dgetrf) dgetrf_;
+decltype(ozr_lapack_dpotrf) dpotrf_;
+decltype(ozr_lapack_dtrtri) dtrtri_;
 }
 
 namespace {
 
-const bool added = measure({dgemv_, dgemm_, dsyrk_, dsymm_, dtrmm_, dtrsm_}, "", {64, 200, 1000, 4000});
+const bool added = measure({dgemv_, dgemm_, dsyrk_, dsymm_, dtrmm_, dtrsm_}, "", {64, 200, 1000, 4000}) &&
+                   measure({dgetrf_, dpotrf_, dtrtri_}, "", {64, 200, 1000, 3000, 6000});
 
 }  // namespace

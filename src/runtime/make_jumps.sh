@@ -16,7 +16,8 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
   functions "$core" "ozr_" | sed 's/^/core /'
   functions "$core" "__ozr_" | sed 's/^/core /'
   functions "$scheduler" "wvt_" | sed 's/^/scheduler /'
-  awk '$2 == "alias" || $2 == "implemented" { print $2, $1, $3 }' "$exports" | LC_ALL=C sort -k2,2
+  # A merge of two branches may leave a line twice.
+  awk '($2 == "alias" || $2 == "implemented") && !seen[$1]++ { print $2, $1, $3 }' "$exports" | LC_ALL=C sort -k2,2
 } | awk '
   function jump(library, name,    number, mark) {
     number = count[library]++

@@ -1,0 +1,21 @@
+// The library's routines, and the core's sequential ones below them.
+#include "bench/dense_lapack.h"
+
+extern "C" {
+decltype(ozr_lapack_dgetrf) ozr_lapack_xdgetrf;
+decltype(ozr_lapack_dpotrf) ozr_lapack_xdpotrf;
+decltype(ozr_lapack_dtrtri) ozr_lapack_xdtrtri;
+decltype(ozr_lapack_dorgqr) ozr_lapack_xdorgqr;
+decltype(ozr_lapack_dormqr) ozr_lapack_xdormqr;
+}
+
+namespace {
+
+const bool added =
+    measure({ozr_lapack_dgetrf, ozr_lapack_dpotrf, ozr_lapack_dtrtri, ozr_lapack_dorgqr, ozr_lapack_dormqr},
+            "", {64, 200, 1000, 3000, 6000}) &&
+    measure(
+        {ozr_lapack_xdgetrf, ozr_lapack_xdpotrf, ozr_lapack_xdtrtri, ozr_lapack_xdorgqr, ozr_lapack_xdormqr},
+        "_sequential", {64, 200, 6000});
+
+}  // namespace
