@@ -1,16 +1,13 @@
 // General matrix products: C := alpha op(A) op(B) + beta C.
 //
-// C is cut into a grid of blocks, and each part computes one. A small C with a long inner dimension has no
-// blocks for all threads: there each part multiplies a slice of the inner dimension, the first one into C,
-// the others into private blocks that are added to C in the end. Without memory for these the grid does the
-// work.
+// C is cut into a grid of blocks. A small C with a long inner dimension has none for all threads: there each
+// part multiplies a slice of the inner dimension, the first one into C, the others into private blocks that
+// are added to C in the end. Without memory for these the grid does the work.
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
-#include "src/blas/split.h"
+#include "src/blas/pieces.h"
 #include "src/core/blas.h"
-#include "src/runtime/budget.h"
-#include "src/runtime/parallel.h"
 #include "src/runtime/workspace.h"
 
 namespace ozr::blas {
@@ -67,16 +64,12 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
     const bool plain = transa == transpose::no;
     return gemv(transa, plain ? m : k, plain ? k : m, alpha, a, lda, b, incx, beta, c, std::int64_t{1});
   }
-  const std::int64_t threads = thread_budget();
-  const std::int64_t slices = strict ? 1 : inner_parts(m, n, k, threads);
+  const std::int64_t slices = strict ? 1 : inner_parts(m, n, k, thread_budget());
   if (slices > 1 &&
       multiply_by_inner_slices(slices, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
     return;
   }
-  const grid blocks = product_grid(m, n, parts_for_work(m * n * k, threads));
-  if (blocks.size() == 1) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  parallel_run(blocks.size(), [&](std::int64_t part) {
-    const range rows = blocks.rows_of(part, m), columns = blocks.columns_of(part, n);
+  for_blocks(m, n, m * n * k, [&](range rows, range columns) {
     core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0), lda,
                at(transb, b, ldb, 0, columns.begin), ldb, beta, c + rows.begin + columns.begin * ldc, ldc);
   });

@@ -7,24 +7,13 @@
 #include "src/blas/low_precision.h"
 
 #include "src/blas/drivers.h"
-#include "src/blas/split.h"
+#include "src/blas/pieces.h"
 #include "src/core/low_precision.h"
 #include "src/core/services.h"
-#include "src/runtime/budget.h"
-#include "src/runtime/parallel.h"
 #include "src/runtime/workspace.h"
 
 namespace ozr::blas {
 namespace {
-
-// Calls multiply(rows, columns) for blocks that cover C.
-template <class Multiply>
-void for_blocks(std::int64_t m, std::int64_t n, std::int64_t k, const Multiply& multiply) {
-  if (m <= 0 || n <= 0) return;
-  const grid blocks = product_grid(m, n, parts_for_work(m * n * k, thread_budget()));
-  parallel_run(blocks.size(),
-               [&](std::int64_t part) { multiply(blocks.rows_of(part, m), blocks.columns_of(part, n)); });
-}
 
 // A column-major matrix as it is stored, in double and with an offset added to each element.
 template <class Element>
@@ -32,9 +21,7 @@ workspace<double> widened(std::int64_t rows, std::int64_t columns, const Element
                           int offset) {
   workspace<double> wide(rows * columns);
   if (!wide) return wide;
-  const std::int64_t parts = parts_for_lines(columns, rows * columns, thread_budget());
-  parallel_run(parts, [&](std::int64_t part) {
-    const range own = share(part, parts, columns);
+  for_slices(columns, rows * columns, [&](range own) {
     for (std::int64_t j = own.begin; j < own.end; ++j) {
       for (std::int64_t i = 0; i < rows; ++i) wide[i + j * rows] = from[i + j * ld] + offset;
     }
@@ -56,9 +43,7 @@ bool multiply_widened(transpose transa, transpose transb, std::int64_t m, std::i
   const workspace<double> sums(m * n);
   if (core::refused(sums.data(), routine)) return false;
   gemm(transa, transb, m, n, k, 1.0, wide_a.data(), rows_a, wide_b.data(), rows_b, 0.0, sums.data(), m);
-  const std::int64_t parts = parts_for_lines(n, m * n, thread_budget());
-  parallel_run(parts, [&](std::int64_t part) {
-    const range own = share(part, parts, n);
+  for_slices(n, m * n, [&](range own) {
     for (std::int64_t j = own.begin; j < own.end; ++j)
       result.store(0, j, m, sums.data() + j * m, c + j * ldc);
   });
@@ -70,7 +55,7 @@ bool multiply_widened(transpose transa, transpose transb, std::int64_t m, std::i
 void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, float alpha,
           const ozr_bf16* a, std::int64_t lda, const ozr_bf16* b, std::int64_t ldb, float beta, float* c,
           std::int64_t ldc) {
-  for_blocks(m, n, k, [&](range rows, range columns) {
+  for_blocks(m, n, m * n * k, [&](range rows, range columns) {
     core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0), lda,
                at(transb, b, ldb, 0, columns.begin), ldb, beta, c + rows.begin + columns.begin * ldc, ldc);
   });
@@ -81,7 +66,7 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
           const A* a, std::int64_t lda, A ao, const B* b, std::int64_t ldb, A bo, float beta, std::int32_t* c,
           std::int64_t ldc, const result_offsets& co) {
   if (core::integer_kernel_version() != 1) {
-    return for_blocks(m, n, k, [&](range rows, range columns) {
+    return for_blocks(m, n, m * n * k, [&](range rows, range columns) {
       core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0),
                  lda, ao, at(transb, b, ldb, 0, columns.begin), ldb, bo, beta,
                  c + rows.begin + columns.begin * ldc, ldc, {co.kind, co.at(rows.begin, columns.begin)});

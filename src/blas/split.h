@@ -24,17 +24,21 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
   return trans == transpose::no ? a + row + column * lda : a + column + row * lda;
 }
 
-// How many parts are worth their start in a level-3 routine that makes `work` multiplications.
-constexpr std::int64_t parts_for_work(std::int64_t work, std::int64_t threads) {
-  constexpr std::int64_t least_work = 1 << 18;
-  return std::clamp<std::int64_t>(work / least_work, 1, threads);
+// Pieces of a level-3 routine that makes `work` multiplications. Each is worth its start. Large ones come two
+// a thread, so that a fast thread helps a slow one; more would cost too much, as kernels copy the operands of
+// each piece.
+constexpr std::int64_t pieces_for_work(std::int64_t work, std::int64_t threads) {
+  constexpr std::int64_t least_work = 1 << 18, large_work = 1 << 25;
+  if (threads == 1) return 1;
+  const std::int64_t most = work / (2 * threads) >= large_work ? 2 * threads : threads;
+  return std::clamp<std::int64_t>(work / least_work, 1, most);
 }
 
-// The same for a routine that is cut into lines, rows or columns. A part gets 4 of them at least: kernels
+// The same for a routine that is cut into lines, rows or columns. A piece gets 4 of them at least: kernels
 // compute that many together.
-constexpr std::int64_t parts_for_lines(std::int64_t lines, std::int64_t work, std::int64_t threads) {
+constexpr std::int64_t pieces_for_lines(std::int64_t lines, std::int64_t work, std::int64_t threads) {
   constexpr std::int64_t least_lines = 4;
-  return std::clamp<std::int64_t>(lines / least_lines, 1, parts_for_work(work, threads));
+  return std::clamp<std::int64_t>(lines / least_lines, 1, pieces_for_work(work, threads));
 }
 
 // The columns of a triangle of order n that a part owns: each part gets about the same number of elements.
@@ -65,15 +69,15 @@ struct grid {
   }
 };
 
-// The grid of at most `parts` blocks that finishes an m by n product first. For each step of the inner
+// The grid of at most `pieces` blocks that finishes an m by n product first. For each step of the inner
 // dimension a block multiplies its rows by its columns, after it has copied both: a copied element costs as
 // much as `copy_cost` multiplications.
-constexpr grid product_grid(std::int64_t m, std::int64_t n, std::int64_t parts) {
+constexpr grid product_grid(std::int64_t m, std::int64_t n, std::int64_t pieces) {
   constexpr std::int64_t copy_cost = 16;
   grid best;
   std::int64_t least = std::numeric_limits<std::int64_t>::max();
-  for (std::int64_t rows = 1; rows <= parts; ++rows) {
-    const grid candidate{rows, parts / rows};
+  for (std::int64_t rows = 1; rows <= pieces; ++rows) {
+    const grid candidate{rows, pieces / rows};
     const std::int64_t height = candidate.rows_of(0, m).size(), width = candidate.columns_of(0, n).size();
     const std::int64_t cost = height * width + copy_cost * (height + width);
     if (cost < least) {

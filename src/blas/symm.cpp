@@ -1,16 +1,13 @@
 // Products with a symmetric or Hermitian matrix A, of which one triangle is stored.
 //
-// Each part computes some lines of C: columns when A stands on the left, else rows. Where C has fewer of them
-// than A has rows, a part computes whole rows of A B (columns of B A): the diagonal block of A gives one
-// product, the blocks beside it one each, read from the stored triangle as they are or mirrored.
+// Each piece computes some lines of C: columns when A stands on the left, else rows. Where C has fewer of
+// them than A has rows, a piece computes whole rows of A B (columns of B A): the diagonal block of A gives
+// one product, the blocks beside it one each, read from the stored triangle as they are or mirrored.
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
-#include "src/blas/split.h"
+#include "src/blas/pieces.h"
 #include "src/core/blas.h"
-#include "src/core/services.h"
-#include "src/runtime/budget.h"
-#include "src/runtime/parallel.h"
 
 namespace ozr::blas {
 namespace {
@@ -30,22 +27,16 @@ void multiply(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha
               std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
   const bool left = where == side::left;
   const std::int64_t order = left ? m : n, lines = left ? n : m;
-  const bool by_lines = lines >= order || core::strict_reproducibility();
-  const std::int64_t parts =
-      parts_for_lines(by_lines ? lines : order, order * order * lines, thread_budget());
-  if (parts == 1) return Kind::multiply(where, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
-
-  if (by_lines) {
-    return parallel_run(parts, [&](std::int64_t part) {
-      const range own = share(part, parts, lines);
+  const std::int64_t work = order * order * lines;
+  if (lines >= order || core::strict_reproducibility()) {
+    return for_slices(lines, work, [&](range own) {
       const std::int64_t step = left ? ldb : 1, step_c = left ? ldc : 1;
       Kind::multiply(where, uplo, left ? m : own.size(), left ? own.size() : n, alpha, a, lda,
                      b + own.begin * step, ldb, beta, c + own.begin * step_c, ldc);
     });
   }
 
-  parallel_run(parts, [&](std::int64_t part) {
-    const range own = share(part, parts, order);
+  for_slices(order, work, [&](range own) {
     T* const target = left ? c + own.begin : c + own.begin * ldc;
     Kind::multiply(where, uplo, left ? own.size() : m, left ? n : own.size(), alpha,
                    a + own.begin * (lda + 1), lda, left ? b + own.begin : b + own.begin * ldb, ldb, beta,

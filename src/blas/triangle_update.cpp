@@ -4,11 +4,9 @@
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
-#include "src/blas/split.h"
+#include "src/blas/pieces.h"
 #include "src/blas/split_k.h"
 #include "src/core/blas.h"
-#include "src/runtime/budget.h"
-#include "src/runtime/parallel.h"
 
 namespace ozr::blas {
 namespace {
@@ -24,13 +22,12 @@ void run(const triangle_update<T>& update, const Diagonal& diagonal) {
       share_inner_dimension(update, threads)) {
     return;
   }
-  const std::int64_t parts = parts_for_lines(n, n * n / 2 * k * product_count, threads);
-  if (parts == 1) return diagonal(0, n, c);
-  parallel_run(parts, [&](std::int64_t part) {
-    const range columns = triangle_slice(uplo, part, parts, n);
+  for_pieces(n, n * n / 2 * k * product_count, [&](std::int64_t piece, std::int64_t pieces) {
+    const range columns = triangle_slice(uplo, piece, pieces, n);
     if (columns.empty()) return;
     diagonal(columns.begin, columns.size(), c + columns.begin * (ldc + 1));
     const range rows = uplo == triangle::upper ? range{0, columns.begin} : range{columns.end, n};
+    if (rows.empty()) return;
     for (int i = 0; i < product_count; ++i) {
       const auto& [alpha, left, right] = products[i];
       core::gemm(left.trans, right.trans, rows.size(), columns.size(), k, alpha, left.at(rows.begin, 0),

@@ -6,24 +6,18 @@
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
-#include "src/blas/split.h"
+#include "src/blas/pieces.h"
 #include "src/core/blas.h"
-#include "src/runtime/budget.h"
-#include "src/runtime/parallel.h"
 
 namespace ozr::blas {
 namespace {
 
-// Calls kernel(m, n, b) for the slice of B of each part.
+// Calls kernel(m, n, b) for slices of B.
 template <class T, class Kernel>
-void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, std::int64_t threads,
-                   const Kernel& kernel) {
+void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, const Kernel& kernel) {
   const bool left = where == side::left;
   const std::int64_t lines = left ? n : m, order = left ? m : n;
-  const std::int64_t parts = parts_for_lines(lines, order * order / 2 * lines, threads);
-  if (parts == 1) return kernel(m, n, b);
-  parallel_run(parts, [&](std::int64_t part) {
-    const range slice = share(part, parts, lines);
+  for_slices(lines, order * order / 2 * lines, [&](range slice) {
     if (left) {
       kernel(m, slice.size(), b + slice.begin * ldb);
     } else {
@@ -43,7 +37,7 @@ bool worth_halving(std::int64_t order, std::int64_t lines, std::int64_t threads,
 template <class T>
 void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  run_on_slices(where, m, n, b, ldb, thread_budget(), [&](std::int64_t rows, std::int64_t columns, T* slice) {
+  run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
     core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
   });
 }
@@ -53,12 +47,10 @@ void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
   const bool left = where == side::left;
   const std::int64_t order = left ? m : n, lines = left ? n : m;
-  const std::int64_t threads = thread_budget();
-  if (!worth_halving(order, lines, threads, alpha)) {
-    return run_on_slices(where, m, n, b, ldb, threads,
-                         [&](std::int64_t rows, std::int64_t columns, T* slice) {
-                           core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
-                         });
+  if (!worth_halving(order, lines, threads_to_cut_for(thread_budget()), alpha)) {
+    return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
+      core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
+    });
   }
 
   const std::int64_t half = (order / 2 + 7) / 8 * 8;

@@ -1,0 +1,46 @@
+// Runs a level-3 routine piece by piece, on as many threads as the caller's budget allows. `work` is the
+// number of its multiplications; a small routine is a single piece, and a plain call on the calling thread.
+#pragma once
+
+#include "src/blas/split.h"
+#include "src/core/services.h"
+#include "src/runtime/budget.h"
+#include "src/runtime/parallel.h"
+
+namespace ozr::blas {
+
+// For how many threads a routine is cut. Kernels round differently in blocks of different shape: where
+// results must not depend on the number of threads, neither may the cut.
+inline std::int64_t threads_to_cut_for(std::int64_t threads) {
+  constexpr std::int64_t same_for_all = 8;
+  return core::strict_reproducibility() ? same_for_all : threads;
+}
+
+// Calls body(piece, pieces) for a routine that is cut into lines, rows or columns that don't depend on each
+// other.
+template <class Body>
+void for_pieces(std::int64_t lines, std::int64_t work, const Body& body) {
+  const std::int64_t threads = thread_budget();
+  const std::int64_t pieces = pieces_for_lines(lines, work, threads_to_cut_for(threads));
+  if (pieces == 1) return body(std::int64_t{0}, std::int64_t{1});
+  parallel_pieces(threads, pieces, [&](std::int64_t piece) { body(piece, pieces); });
+}
+
+// Calls body(slice) for slices of the lines.
+template <class Body>
+void for_slices(std::int64_t lines, std::int64_t work, const Body& body) {
+  for_pieces(lines, work,
+             [&](std::int64_t piece, std::int64_t pieces) { body(share(piece, pieces, lines)); });
+}
+
+// Calls body(rows, columns) for blocks of an m by n result.
+template <class Body>
+void for_blocks(std::int64_t m, std::int64_t n, std::int64_t work, const Body& body) {
+  const std::int64_t threads = thread_budget();
+  const grid blocks = product_grid(m, n, pieces_for_work(work, threads_to_cut_for(threads)));
+  if (blocks.size() == 1) return body(range{0, m}, range{0, n});
+  parallel_pieces(threads, blocks.size(),
+                  [&](std::int64_t block) { body(blocks.rows_of(block, m), blocks.columns_of(block, n)); });
+}
+
+}  // namespace ozr::blas
