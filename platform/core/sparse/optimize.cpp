@@ -18,14 +18,6 @@ constexpr const char* width = sizeof(I) == 8 ? "i8" : "i4";
 constexpr const char* routine_names[] = {"trsv", "trsm",  "mv",         "dotmv",
                                          "mm",   "symgs", "lu_smoother"};  // by plan_list
 
-// The layer's function whose name these parts make up, or null.
-template <class Function, class... Parts>
-Function layer_function(const char* format, Parts... parts) {
-  char name[64];
-  std::snprintf(name, sizeof name, format, parts...);
-  return reinterpret_cast<Function>(layer_entry(name));
-}
-
 template <class I>
 bool reads_transposed(plan_list list, const plan_node<I>& node) {
   if (node.op == operation::plain) return false;
