@@ -11,9 +11,10 @@
 namespace ozr::blas {
 namespace {
 
-// A shorter output isn't worth the start of a region, nor is a part with fewer elements of A.
+// A shorter output isn't cut. Nor does a part pay for its start with fewer elements of A: a kernel reads that
+// many in some 10 microseconds.
 constexpr std::int64_t shortest_split_output = 200;
-constexpr std::int64_t elements_per_part = 2500;
+constexpr std::int64_t elements_per_part = 1 << 16;
 
 // Sized by the machine: the caller's thread budget doesn't limit these products.
 std::int64_t parts_for(std::int64_t m, std::int64_t n, std::int64_t outputs) {

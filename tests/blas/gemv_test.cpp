@@ -16,8 +16,8 @@ struct problem {
   std::int64_t m, n, incx, incy;
 };
 
-// Wide and tall, on both sides of the sizes from which the output is cut, and vectors that run backwards.
-constexpr problem problems[] = {{3, 5, 1, 1}, {700, 90, 1, 1}, {90, 700, 2, -1}, {1003, 61, -3, -2}};
+// Small, and large enough for the output to be cut whether it's short or long; vectors that run backwards.
+constexpr problem problems[] = {{3, 5, 1, 1}, {700, 300, 1, 1}, {300, 700, 2, -1}, {1003, 201, -3, -2}};
 
 template <class T>
 void check(gemv_function<T>* gemv) {
