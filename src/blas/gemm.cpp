@@ -15,12 +15,12 @@ namespace {
 
 constexpr const char* routine_names[] = {"SGEMM", "DGEMM", "CGEMM", "ZGEMM"};
 
-// Parts along the inner dimension; 1 where the grid serves better.
+// Parts along the inner dimension; 1 where the grid serves better. Blocks of a small C would copy nearly all
+// of A and B.
 std::int64_t inner_parts(std::int64_t m, std::int64_t n, std::int64_t k, std::int64_t threads) {
-  const bool small = m >= 64 && m <= 128 && n >= 64 && n <= 256;
-  if (!small || k < threads * std::max(m, n)) return 1;
+  if (m > 128 || n > 256 || k < threads * std::max(m, n)) return 1;
   constexpr std::int64_t least_inner = 336;
-  return std::clamp<std::int64_t>(k / least_inner, 1, threads);
+  return std::clamp<std::int64_t>(k / least_inner, 1, std::min(threads, pieces_for_work(m * n * k, threads)));
 }
 
 // Answers whether there was memory for the private blocks.

@@ -1,0 +1,51 @@
+#include "src/blas/split.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+
+using namespace ozr::blas;
+
+TEST(Split, GridsCoverTheResultOnce) {
+  for (const std::int64_t m : {1, 7, 300}) {
+    for (const std::int64_t n : {1, 50, 301}) {
+      for (std::int64_t pieces = 1; pieces <= 17; ++pieces) {
+        const grid blocks = product_grid(m, n, pieces);
+        ASSERT_LE(blocks.size(), pieces);
+        std::vector<int> visits(m * n);
+        for (std::int64_t block = 0; block < blocks.size(); ++block) {
+          const ozr::range rows = blocks.rows_of(block, m), columns = blocks.columns_of(block, n);
+          for (std::int64_t j = columns.begin; j < columns.end; ++j) {
+            for (std::int64_t i = rows.begin; i < rows.end; ++i) ++visits[i + j * m];
+          }
+        }
+        EXPECT_EQ(visits, std::vector<int>(m * n, 1)) << m << " by " << n << " in " << pieces;
+      }
+    }
+  }
+}
+
+TEST(Split, GridsFollowTheShape) {
+  const auto expect = [](std::int64_t m, std::int64_t n, std::int64_t pieces, grid expected) {
+    const grid blocks = product_grid(m, n, pieces);
+    EXPECT_EQ(blocks.rows, expected.rows) << m << " by " << n;
+    EXPECT_EQ(blocks.columns, expected.columns) << m << " by " << n;
+  };
+  expect(1000, 1000, 4, {2, 2});
+  expect(4000, 50, 8, {8, 1});
+  expect(50, 4000, 8, {1, 8});
+  expect(1000, 1000, 7, {1, 7});  // six blocks would leave a thread without work
+}
+
+TEST(Split, SmallWorkStaysWhole) {
+  EXPECT_EQ(pieces_for_work(64 * 64 * 64, 8), 1);
+  EXPECT_EQ(pieces_for_work(100 * 100 * 100, 8), 3);
+  EXPECT_EQ(pieces_for_work(1000 * 1000 * 1000, 8), 16);
+  EXPECT_EQ(pieces_for_work(1000 * 1000 * 1000, 1), 1);
+  EXPECT_EQ(pieces_for_lines(7, 1000 * 1000 * 1000, 8), 1);
+  EXPECT_EQ(pieces_for_lines(100, 1000 * 1000 * 1000, 8), 16);
+}
+
+}  // namespace
