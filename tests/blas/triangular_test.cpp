@@ -1,3 +1,4 @@
+#include "platform/core/test_hooks.h"
 #include "tests/blas/entries.h"
 
 namespace {
@@ -119,6 +120,19 @@ void check_packed_storage(Routine* routine) {
 TEST(Triangular, ProductWithPackedStorage) {
   check_packed_storage<float>(ozr_blas_sptrmm);
   check_packed_storage<double>(ozr_blas_dptrmm);
+}
+
+// The core picks its vectors by the class of the processor.
+TYPED_TEST(Triangular, OlderProcessorsSolveAsWell) {
+  using T = TypeParam;
+  const ozr_core::tuned_answer older("processor class", 5);
+  const matrix<T> x = whole_matrix<T>(90, 90, 2), a = stored_triangle<T>(90, 'L', 'N');
+  for (const char side : {'L', 'R'}) {
+    matrix<T> b = x;
+    add_product(T(1), side == 'L' ? without_gaps(a) : x, side == 'L' ? x : without_gaps(a), T(0), b);
+    call(entries<T>::trsm, side, 'L', 'N', 'N', 90, 90, T(1), a.data(), a.ld, b.data(), b.ld);
+    EXPECT_TRUE(close(b.values, x.values, 0)) << side;
+  }
 }
 
 }  // namespace

@@ -1,0 +1,232 @@
+// Triangular solves on the calling thread: op(A) X = alpha B and X op(A) = alpha B. They take the place of
+// OpenBLAS's, whose kernels compute one number at a time.
+//
+// A large triangle is halved: one half of the unknowns is found first, and what it contributes to the other
+// half is a general product. With a small triangle several lines of B are solved at a time, one in each lane
+// of vectors. A line is a column of B when the triangle stands on the left, else a row.
+#include <algorithm>
+
+#include "platform/core/blas/compact.h"
+#include "platform/core/blas/gemm.h"
+#include "platform/core/services.h"
+
+// Wide vectors never cross a call: all that takes them is inlined into a function for processors that have
+// them.
+#pragma GCC diagnostic ignored "-Wpsabi"
+
+namespace ozr_core {
+namespace {
+
+using compact::element;
+using compact::pair;
+
+template <class R, int bytes>
+struct vector {
+  typedef R type __attribute__((vector_size(bytes)));
+};
+
+constexpr int64_t group = 4;  // unknowns that are computed together
+
+// A small triangle, read as a lower one whose first unknown comes first. Rows lie in groups, column after
+// column, and the diagonal holds reciprocals.
+template <class T>
+struct small_triangle {
+  static constexpr int64_t most = 32;
+  int64_t order;  // rounded up to whole groups, with the identity behind the end
+  T elements[most * most];
+
+  T& operator()(int64_t i, int64_t j) { return elements[i / group * group * most + j * group + i % group]; }
+};
+
+template <class V, class T>
+[[gnu::always_inline]] inline V times(T factor, const V& x) {
+  return factor * x;
+}
+template <class V, class R>
+[[gnu::always_inline]] inline pair<V> times(std::complex<R> factor, const pair<V>& x) {
+  return {factor.real() * x.re - factor.imag() * x.im, factor.real() * x.im + factor.imag() * x.re};
+}
+
+// Solves as many lines as a vector of some bytes has lanes.
+template <class T, class Number>
+[[gnu::always_inline]] inline void substitute(const small_triangle<T>& triangle, Number* x) {
+  for (int64_t i = 0; i < triangle.order; i += group) {
+    const T* l = triangle.elements + i * triangle.most;
+    Number sums[group] = {x[i], x[i + 1], x[i + 2], x[i + 3]};
+    for (int64_t j = 0; j < i; ++j, l += group) {
+      const Number known = x[j];
+      for (int r = 0; r < group; ++r) sums[r] = sums[r] - times(l[r], known);
+    }
+    for (int r = 0; r < group; ++r) {
+      for (int j = 0; j < r; ++j) sums[r] = sums[r] - times(l[j * group + r], sums[j]);
+      x[i + r] = sums[r] = times(l[r * group + r], sums[r]);
+    }
+  }
+}
+
+// B as lines: unknown p of line l.
+template <class T>
+struct line_view {
+  T* data;
+  int64_t unknown_step, line_step, lines;
+};
+
+template <int bytes, class T>
+[[gnu::always_inline]] inline void solve_lines(const small_triangle<T>& triangle, int64_t order, T scale,
+                                               line_view<T> b) {
+  using R = typename element<T>::real;
+  using V = typename vector<R, bytes>::type;
+  using Number = std::conditional_t<element<T>::parts == 2, pair<V>, V>;
+  constexpr int64_t lanes = bytes / sizeof(R);
+  Number x[small_triangle<T>::most] = {};
+  // Each number lies in `parts` planes of lanes.
+  R* const planes = reinterpret_cast<R*>(x);
+  const auto for_each = [&](int64_t count, const auto& visit) __attribute__((always_inline)) {
+    for (int64_t lane = 0; lane < count; ++lane)
+      for (int64_t p = 0; p < order; ++p)
+        visit(planes + p * lanes * element<T>::parts + lane, b.data[p * b.unknown_step + lane * b.line_step]);
+  };
+  for (; b.lines > 0; b.lines -= lanes, b.data += lanes * b.line_step) {
+    const int64_t count = std::min(b.lines, lanes);
+    for_each(count, [&](R* place, const T& value) {
+      const T scaled = scale * value;
+      if constexpr (element<T>::parts == 2) {
+        place[0] = scaled.real();
+        place[lanes] = scaled.imag();
+      } else {
+        *place = scaled;
+      }
+    });
+    substitute(triangle, x);
+    for_each(count, [&](const R* place, T& value) {
+      if constexpr (element<T>::parts == 2) {
+        value = {place[0], place[lanes]};
+      } else {
+        value = *place;
+      }
+    });
+  }
+}
+
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void solve_lines_wide(const small_triangle<T>& triangle, int64_t order,
+                                                        T scale, const line_view<T>& b) {
+  solve_lines<64>(triangle, order, scale, b);
+}
+
+template <class T>
+struct triangular_system {
+  bool left, lower, unit;  // lower after op()
+  char trans;
+  const T* a;
+  int64_t lda;
+  T* b;
+  int64_t ldb;
+  int64_t lines;
+
+  // From the left a lower triangle gives its first unknown first; from the right an upper one does.
+  bool ascending() const { return lower == left; }
+  T* unknown(int64_t p) const { return b + p * (left ? 1 : ldb); }
+  // Element (i, j) of op(A).
+  const T* at(int64_t i, int64_t j) const { return trans == 'N' ? a + i + j * lda : a + j + i * lda; }
+
+  // Finds the unknowns from `first` on. B takes the factor `scale` on the way.
+  void solve(int64_t first, int64_t order, T scale) const {
+    constexpr int64_t most = small_triangle<T>::most;
+    if (order <= most) return solve_small(first, order, scale);
+    const int64_t half = (order / 2 + most - 1) / most * most;
+    const int64_t known = ascending() ? first : first + order - half;
+    const int64_t rest = order - half, next = ascending() ? first + half : first;
+    solve(known, half, scale);
+    if (left) {
+      gemm(trans, 'N', rest, lines, half, T(-1), at(next, known), lda, unknown(known), ldb, scale,
+           unknown(next), ldb);
+    } else {
+      gemm('N', trans, lines, rest, half, T(-1), unknown(known), ldb, at(known, next), lda, scale,
+           unknown(next), ldb);
+    }
+    solve(next, rest, T(1));
+  }
+
+  void solve_small(int64_t first, int64_t order, T scale) const {
+    small_triangle<T> triangle;
+    triangle.order = (order + group - 1) / group * group;
+    const int64_t begin = ascending() ? first : first + order - 1, step = ascending() ? 1 : -1;
+    for (int64_t i = 0; i < triangle.order; ++i) {
+      for (int64_t j = 0; j <= i; ++j) {
+        const int64_t row = begin + i * step, column = begin + j * step;
+        T value = i == j ? T(1) : T(0);
+        if (i < order && (i != j || !unit)) {
+          value = left ? *at(row, column) : *at(column, row);
+          if (trans == 'C') value = conjugate(value);
+          if (i == j) value = T(1) / value;
+        }
+        triangle(i, j) = value;
+      }
+    }
+    const line_view<T> view{unknown(begin), unknown(step) - unknown(0), left ? ldb : 1, lines};
+    const bool wide = ozr_serv_cpu_detect() == 7;
+    wide ? solve_lines_wide(triangle, order, scale, view) : solve_lines<32>(triangle, order, scale, view);
+  }
+
+  static T conjugate(T value) {
+    if constexpr (element<T>::parts == 2) {
+      return std::conj(value);
+    } else {
+      return value;
+    }
+  }
+};
+
+char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
+
+// The position of the first invalid argument, or 0.
+int64_t invalid_argument(char side, char uplo, char trans, char diag, int64_t m, int64_t n, int64_t lda,
+                         int64_t ldb) {
+  const auto is_one_of = [](char letter, char first, char second) {
+    return letter == first || letter == second;
+  };
+  if (!is_one_of(side, 'L', 'R')) return 1;
+  if (!is_one_of(uplo, 'L', 'U')) return 2;
+  if (!is_one_of(trans, 'N', 'T') && trans != 'C') return 3;
+  if (!is_one_of(diag, 'N', 'U')) return 4;
+  if (m < 0) return 5;
+  if (n < 0) return 6;
+  if (lda < std::max(side == 'L' ? m : n, int64_t{1})) return 9;
+  if (ldb < std::max(m, int64_t{1})) return 11;
+  return 0;
+}
+
+template <class T>
+void trsm(const char* routine, const char* side_letter, const char* uplo_letter, const char* trans_letter,
+          const char* diag_letter, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, T* b,
+          int64_t ldb) {
+  const char side = capital(side_letter), uplo = capital(uplo_letter), trans = capital(trans_letter),
+             diag = capital(diag_letter);
+  if (const int64_t position = invalid_argument(side, uplo, trans, diag, m, n, lda, ldb); position != 0) {
+    return ozr_serv_xerbla(routine, &position, 5);
+  }
+  if (m == 0 || n == 0) return;
+  if (alpha == T(0)) {
+    for (int64_t j = 0; j < n; ++j) std::fill_n(b + j * ldb, m, T(0));
+    return;
+  }
+  const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
+  const triangular_system<T> system{left, lower, diag == 'U', trans, a, lda, b, ldb, left ? n : m};
+  system.solve(0, left ? m : n, alpha);
+}
+
+}  // namespace
+}  // namespace ozr_core
+
+// The names by which OpenBLAS itself calls them.
+#define OZR_DEFINE_TRSM(p, T, name)                                                                 \
+  extern "C" void p##trsm_(const char* side, const char* uplo, const char* trans, const char* diag, \
+                           const int64_t* m, const int64_t* n, const T* alpha, const T* a,          \
+                           const int64_t* lda, T* b, const int64_t* ldb) {                          \
+    ozr_core::trsm(name, side, uplo, trans, diag, *m, *n, *alpha, a, *lda, b, *ldb);                \
+  }
+OZR_DEFINE_TRSM(s, float, "STRSM")
+OZR_DEFINE_TRSM(d, double, "DTRSM")
+OZR_DEFINE_TRSM(c, ozr_complex8, "CTRSM")
+OZR_DEFINE_TRSM(z, ozr_complex16, "ZTRSM")
