@@ -266,24 +266,67 @@ OZR_DECLARE_PRODUCTS(z, ozr_complex16, gemm3m_batch)
 #undef OZR_DECLARE_BATCHES
 #undef OZR_DECLARE_PRODUCTS
 
-/* Products of 16- and 8-bit matrices. */
+/* Products of 16- and 8-bit matrices. The integer ones add an offset to every element:
+   C := alpha (op(A) + ao) (op(B) + bo) + beta C + co. co has one value for all of C when offsetc is "F", one
+   for each row when it is "C", one for each column when it is "R". Results are rounded to the nearest
+   integer, halves away from zero, and clamped to 32 bits; a NaN gives the least of them. */
 OZR_API void ozr_blas_gemm_bf16bf16f32(const char* transa, const char* transb, const int64_t* m,
                                        const int64_t* n, const int64_t* k, const float* alpha,
                                        const ozr_bf16* a, const int64_t* lda, const ozr_bf16* b,
                                        const int64_t* ldb, const float* beta, float* c, const int64_t* ldc);
-/* C := alpha (op(A) + ao) (op(B) + bo) + beta C + co, where an offset is added to every element. co has one
-   value for all of C when offsetc is "F", one for each row when it is "C", one for each column when it is
-   "R". Results are rounded to the nearest integer, halves away from zero, and clamped to 32 bits; a NaN gives
-   the least of them. */
-#define OZR_DECLARE_INTEGER_PRODUCT(name, A, B, O)                                                   \
+#define OZR_DECLARE_INTEGER_PRODUCT(name, A, B)                                                      \
   OZR_API void ozr_blas_gemm_##name(const char* transa, const char* transb, const char* offsetc,     \
                                     const int64_t* m, const int64_t* n, const int64_t* k,            \
-                                    const float* alpha, const A* a, const int64_t* lda, const O* ao, \
-                                    const B* b, const int64_t* ldb, const O* bo, const float* beta,  \
+                                    const float* alpha, const A* a, const int64_t* lda, const A* ao, \
+                                    const B* b, const int64_t* ldb, const A* bo, const float* beta,  \
                                     int32_t* c, const int64_t* ldc, const int32_t* co);
-OZR_DECLARE_INTEGER_PRODUCT(s16s16s32, int16_t, int16_t, int16_t)
-OZR_DECLARE_INTEGER_PRODUCT(s8u8s32, int8_t, uint8_t, int8_t)
+OZR_DECLARE_INTEGER_PRODUCT(s16s16s32, int16_t, int16_t)
+OZR_DECLARE_INTEGER_PRODUCT(s8u8s32, int8_t, uint8_t)
+
+/* An operand that serves several products can be packed once, into a buffer of pack_get_size bytes.
+   `identifier` tells which one it will be, "A" or "B"; trans, m, n and k are those of the products. compute
+   takes such a buffer in place of the operand, with "P" for its trans, and doesn't read its leading
+   dimension. Otherwise it has the arguments of the product, but that in s and d alpha goes into the packed
+   copy. */
+#define OZR_DECLARE_PACK_SIZE(product)                                                         \
+  OZR_API int64_t ozr_blas_##product##_pack_get_size(const char* identifier, const int64_t* m, \
+                                                     const int64_t* n, const int64_t* k);
+#define OZR_DECLARE_PACKED_PRODUCT(p, T)                                                                    \
+  OZR_DECLARE_PACK_SIZE(p##gemm)                                                                            \
+  OZR_API void ozr_blas_##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m,         \
+                                       const int64_t* n, const int64_t* k, const T* alpha, const T* source, \
+                                       const int64_t* ld, void* buffer);                                    \
+  OZR_API void ozr_blas_##p##gemm_compute(const char* transa, const char* transb, const int64_t* m,         \
+                                          const int64_t* n, const int64_t* k, const void* a,                \
+                                          const int64_t* lda, const void* b, const int64_t* ldb,            \
+                                          const T* beta, T* c, const int64_t* ldc);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_PACKED_PRODUCT)
+#define OZR_DECLARE_LOW_PRECISION_PACK(name)                                                            \
+  OZR_DECLARE_PACK_SIZE(gemm_##name)                                                                    \
+  OZR_API void ozr_blas_gemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m, \
+                                           const int64_t* n, const int64_t* k, const void* source,      \
+                                           const int64_t* ld, void* buffer);
+OZR_DECLARE_LOW_PRECISION_PACK(bf16bf16f32)
+OZR_DECLARE_LOW_PRECISION_PACK(s16s16s32)
+OZR_DECLARE_LOW_PRECISION_PACK(s8u8s32)
+OZR_API void ozr_blas_gemm_bf16bf16f32_compute(const char* transa, const char* transb, const int64_t* m,
+                                               const int64_t* n, const int64_t* k, const float* alpha,
+                                               const void* a, const int64_t* lda, const void* b,
+                                               const int64_t* ldb, const float* beta, float* c,
+                                               const int64_t* ldc);
+#define OZR_DECLARE_INTEGER_COMPUTE(name, offset)                                                      \
+  OZR_API void ozr_blas_gemm_##name##_compute(                                                         \
+      const char* transa, const char* transb, const char* offsetc, const int64_t* m, const int64_t* n, \
+      const int64_t* k, const float* alpha, const void* a, const int64_t* lda, const offset* ao,       \
+      const void* b, const int64_t* ldb, const offset* bo, const float* beta, int32_t* c,              \
+      const int64_t* ldc, const int32_t* co);
+OZR_DECLARE_INTEGER_COMPUTE(s16s16s32, int16_t)
+OZR_DECLARE_INTEGER_COMPUTE(s8u8s32, int8_t)
 #undef OZR_DECLARE_INTEGER_PRODUCT
+#undef OZR_DECLARE_PACK_SIZE
+#undef OZR_DECLARE_PACKED_PRODUCT
+#undef OZR_DECLARE_LOW_PRECISION_PACK
+#undef OZR_DECLARE_INTEGER_COMPUTE
 
 OZR_END_DECLARATIONS
 

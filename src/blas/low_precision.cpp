@@ -8,6 +8,7 @@
 
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
+#include "src/core/gemm_kernels.h"
 #include "src/core/low_precision.h"
 #include "src/core/services.h"
 #include "src/runtime/workspace.h"

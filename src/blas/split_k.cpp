@@ -1,7 +1,5 @@
 #include "src/blas/split_k.h"
 
-#include <immintrin.h>
-
 #include "src/blas/split.h"
 #include "src/core/services.h"
 #include "src/runtime/parallel.h"
@@ -10,30 +8,14 @@
 namespace ozr::blas {
 namespace {
 
-char* stored_address(std::int64_t row, std::int64_t column, const gemm_kernel_matrix* matrix) {
-  return matrix->data + (row + column * matrix->ld) * matrix->element_size;
-}
-
-char* transposed_address(std::int64_t row, std::int64_t column, const gemm_kernel_matrix* matrix) {
-  return stored_address(column, row, matrix);
-}
-
+// A whole triangle of order n.
 template <class T>
-gemm_kernel_matrix view(const T* data, std::int64_t ld, std::int64_t rows, std::int64_t columns,
-                        std::int64_t order, std::int32_t storage) {
-  const bool stored = (storage & gemm_kernel_matrix::plain) != 0;
-  return {reinterpret_cast<char*>(const_cast<T*>(data)), rows, columns, ld, {}, order, sizeof(T), storage,
-          stored ? stored_address : transposed_address};
+gemm_kernel_matrix describe_triangle(triangle uplo, T* data, std::int64_t ld, std::int64_t n) {
+  gemm_kernel_matrix matrix = describe(transpose::no, data, ld, n, n);
+  matrix.storage |= uplo == triangle::upper ? gemm_kernel_matrix::upper : gemm_kernel_matrix::lower;
+  return matrix;
 }
 
-constexpr std::int32_t storage_of(transpose trans) {
-  if (trans == transpose::no) return gemm_kernel_matrix::plain;
-  return trans == transpose::yes ? gemm_kernel_matrix::transposed : gemm_kernel_matrix::conjugated;
-}
-constexpr std::int32_t storage_of(triangle uplo) {
-  return gemm_kernel_matrix::plain |
-         (uplo == triangle::upper ? gemm_kernel_matrix::upper : gemm_kernel_matrix::lower);
-}
 triangle triangle_of(const gemm_kernel_matrix& c) {
   return c.storage & gemm_kernel_matrix::lower ? triangle::lower : triangle::upper;
 }
@@ -68,8 +50,11 @@ void multiply_share(const gemm_kernel_op<T>& op, const gemm_kernel_matrix& a, co
                     const gemm_kernel_info<T>& info) {
   const std::int64_t n = c.rows;
   const range inner = share(thread.member, thread.members, a.columns), all{0, n};
-  const auto target =
-      thread.member == 0 ? c : view(blocks + (thread.member - 1) * n * n, n, n, n, n, c.storage);
+  gemm_kernel_matrix target = c;
+  if (thread.member > 0) {
+    target.data = reinterpret_cast<char*>(blocks + (thread.member - 1) * n * n);
+    target.ld = n;
+  }
   multiply_columns(op, block(a, all, inner), block(b, inner, all), target, all, info);
 }
 
@@ -127,36 +112,29 @@ void cooperate(const gemm_kernel_op<T>& op, const gemm_kernel_matrix& a, const g
 template <class T>
 split_member<T>::split_member(const triangle_update<T>& update, std::int64_t member, std::int64_t members,
                               split_team<T>& team)
-    : c(view(update.c, update.ldc, update.n, update.n, update.n, storage_of(update.uplo))) {
+    : c(describe_triangle(update.uplo, update.c, update.ldc, update.n)) {
   op.uplo = letter(update.uplo);
   op.uplo_code = update.uplo == triangle::upper ? 0 : 1;
-  op.side_code = op.diag_code = op.no_letter;
   op.kind = update.kind;
-  thread.processor_class = core::processor_class();
+  thread.level = 5;
   thread.member = static_cast<std::int32_t>(member);
   thread.threads = thread.members = static_cast<std::int32_t>(members);
   thread.team = &team;
   thread.barrier = &team.barrier;
-  thread.own_arithmetic[1] = static_cast<std::int32_t>(_mm_getcsr());
   thread.cooperate = cooperate<T>;
   turn_to(update, 0);
-  core::choose_kernels(thread, op, a, b, c, info);
+  core::map_thread(thread, info.map);
+  core::choose_kernels(op, a, b, c, info);
 }
 
 template <class T>
 void split_member<T>::turn_to(const triangle_update<T>& update, int product) {
   const auto& [alpha, left, right] = update.products[product];
-  const auto code = [](transpose trans) {
-    return trans == transpose::no ? 0 : trans == transpose::yes ? 1 : 2;
-  };
-  op.transa = letter(left.trans);
-  op.transb = letter(right.trans);
-  op.transa_code = code(left.trans);
-  op.transb_code = code(right.trans);
+  set_letters(op, left.trans, right.trans);
   op.alpha = alpha;
   op.beta = product > 0 ? T(1) : thread.member == 0 ? update.beta : T(0);
-  a = view(left.data, left.ld, update.n, update.k, update.n, storage_of(left.trans));
-  b = view(right.data, right.ld, update.k, update.n, update.n, storage_of(right.trans));
+  a = describe(left.trans, left.data, left.ld, update.n, update.k);
+  b = describe(right.trans, right.data, right.ld, update.k, update.n);
 }
 
 template <class T>
@@ -172,7 +150,7 @@ bool share_inner_dimension(const triangle_update<T>& update, std::int64_t thread
       multiply_share(own.op, own.a, own.b, own.c, blocks.data(), own.thread, own.info);
     }
   });
-  const auto c = view(update.c, update.ldc, update.n, update.n, update.n, storage_of(update.uplo));
+  const auto c = describe_triangle(update.uplo, update.c, update.ldc, update.n);
   parallel_run(threads, places, [&](std::int64_t part) { add_blocks(c, blocks.data(), part, threads); });
   return true;
 }

@@ -9,13 +9,9 @@ extern "C" {
 decltype(ozr_blas_gemm_bf16bf16f32) core_ozr_blas_xgemm_bf16bf16f32;
 decltype(ozr_blas_gemm_s16s16s32) core_ozr_blas_xgemm_s16s16s32;
 decltype(ozr_blas_gemm_s8u8s32) core_ozr_blas_xgemm_s8u8s32;
-std::int32_t core_ozr_blas_get_ikernel_api_version();
 }
 
 namespace ozr::core {
-
-// 1 when the core has no kernels for integer products, 2 when it has.
-inline int integer_kernel_version() { return core_ozr_blas_get_ikernel_api_version(); }
 
 inline void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k,
                  float alpha, const ozr_bf16* a, std::int64_t lda, const ozr_bf16* b, std::int64_t ldb,

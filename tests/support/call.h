@@ -9,7 +9,8 @@ namespace ozr::test {
 // address goes as it is.
 template <class P>
 class argument {
-  using value_type = std::remove_const_t<std::remove_pointer_t<P>>;
+  using target = std::remove_const_t<std::remove_pointer_t<P>>;
+  using value_type = std::conditional_t<std::is_void_v<target>, char, target>;
 
  public:
   argument(P address) : address_(address) {}

@@ -3,7 +3,12 @@
 #include "platform/core/blas/gemm.h"
 #include "platform/core/core.h"
 #include "src/core/gemm_records.h"
+#include "src/core/packed_operand.h"
 #include "src/runtime/element.h"
+
+extern "C" decltype(ozr_blas_gemm_bf16bf16f32) ozr_blas_xgemm_bf16bf16f32;
+extern "C" decltype(ozr_blas_gemm_s16s16s32) ozr_blas_xgemm_s16s16s32;
+extern "C" decltype(ozr_blas_gemm_s8u8s32) ozr_blas_xgemm_s8u8s32;
 
 namespace ozr_core {
 namespace {
@@ -41,6 +46,56 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
   return 1;
 }
 
+// Products of low precision have kernels for whole matrices, which serve blocks as well.
+template <class E>
+const E* elements(const gemm_kernel_matrix& matrix) {
+  return reinterpret_cast<const E*>(matrix.data);
+}
+
+void multiply(const gemm_kernel_op<bf16_product>& op, const gemm_kernel_matrix& a,
+              const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
+  const char transa = letter_of(a), transb = letter_of(b);
+  ozr_blas_xgemm_bf16bf16f32(&transa, &transb, &c.rows, &c.columns, &a.columns, &op.alpha,
+                             elements<ozr_bf16>(a), &a.ld, elements<ozr_bf16>(b), &b.ld, &op.beta,
+                             reinterpret_cast<float*>(c.data), &c.ld);
+}
+
+template <class A, class B>
+void multiply(const gemm_kernel_op<low_precision<A, B, int32_t>>& op, const gemm_kernel_matrix& a,
+              const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
+  const char transa = letter_of(a), transb = letter_of(b);
+  const auto product = [] {
+    if constexpr (sizeof(A) == 2)
+      return ozr_blas_xgemm_s16s16s32;
+    else
+      return ozr_blas_xgemm_s8u8s32;
+  }();
+  product(&transa, &transb, op.offsetc, &c.rows, &c.columns, &a.columns, &op.alpha, elements<A>(a), &a.ld,
+          op.ao, elements<B>(b), &b.ld, op.bo, &op.beta, reinterpret_cast<int32_t*>(c.data), &c.ld, op.co);
+}
+
+template <class F>
+inline constexpr bool is_integer = false;
+template <class A, class B>
+inline constexpr bool is_integer<low_precision<A, B, int32_t>> = true;
+
+// OpenBLAS cuts its operands by itself, so that blocks may be as large as they like. Those of integers have
+// to be as deep as the whole product: their sums are rounded once.
+template <class F>
+void choose_blocks(gemm_kernel_map& map) {
+  constexpr int64_t any = int64_t{1} << 40;
+  map.m_block = tuned("rows of a block", any);
+  map.n_block = tuned("columns of a block", any);
+  map.k_block = is_integer<F> ? any : tuned("inner length of a block", any);
+}
+
+// The buffer that takes a packed operand.
+template <class E>
+int64_t packed_operand_size(char identifier, int64_t m, int64_t n, int64_t k) {
+  const bool is_a = (identifier & ~0x20) == 'A';
+  return packed_size(std::max<int64_t>(is_a ? m : k, 0), std::max<int64_t>(is_a ? k : n, 0), sizeof(E));
+}
+
 }  // namespace
 }  // namespace ozr_core
 
@@ -48,14 +103,39 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
 extern "C" OZR_API int32_t ozr_blas_get_kernel_api_version() {
   return static_cast<int32_t>(ozr_core::tuned("kernel version", 1));
 }
+extern "C" OZR_API int32_t ozr_blas_get_ikernel_api_version() {
+  return static_cast<int32_t>(ozr_core::tuned("integer kernel version", 2));
+}
+extern "C" OZR_API int32_t ozr_blas_get_bkernel_api_version() {
+  return static_cast<int32_t>(ozr_core::tuned("bf16 kernel version", 1));
+}
 
-#define OZR_CORE_BLOCK_KERNELS(p, T)                                                                 \
-  extern "C" OZR_API void ozr_blas_##p##gemm_map_thread_to_kernel(const ozr::gemm_kernel_thread<T>*, \
-                                                                  ozr::gemm_kernel_map*) {}          \
-  extern "C" OZR_API void ozr_blas_##p##gemm_initialize_kernel_info(                                 \
-      const ozr::gemm_kernel_op<T>*, const ozr::gemm_kernel_matrix*, const ozr::gemm_kernel_matrix*, \
-      const ozr::gemm_kernel_matrix*, const ozr::gemm_kernel_map*, ozr::gemm_kernel_info<T>* info) { \
-    info->multiply = ozr_core::multiply<T>;                                                          \
-    info->multiply_columns = ozr_core::decline_columns<T>;                                           \
+#define OZR_CORE_BLOCK_KERNELS(name, F)                                                              \
+  extern "C" OZR_API void ozr_blas_##name##_map_thread_to_kernel(const ozr::gemm_kernel_thread<F>*,  \
+                                                                 ozr::gemm_kernel_map* map) {        \
+    ozr_core::choose_blocks<F>(*map);                                                                \
+  }                                                                                                  \
+  extern "C" OZR_API void ozr_blas_##name##_initialize_kernel_info(                                  \
+      const ozr::gemm_kernel_op<F>*, const ozr::gemm_kernel_matrix*, const ozr::gemm_kernel_matrix*, \
+      const ozr::gemm_kernel_matrix*, const ozr::gemm_kernel_map*, ozr::gemm_kernel_info<F>* info) { \
+    info->multiply = ozr_core::multiply;                                                             \
+    info->multiply_columns = ozr_core::decline_columns<F>;                                           \
   }
-OZR_FOR_ALL_TYPES(OZR_CORE_BLOCK_KERNELS)
+#define OZR_CORE_PACK_SIZE(name, E)                                                                   \
+  extern "C" OZR_API decltype(ozr_blas_##name##_pack_get_size) ozr_blas_##name##_pack_get_size;       \
+  int64_t ozr_blas_##name##_pack_get_size(const char* identifier, const int64_t* m, const int64_t* n, \
+                                          const int64_t* k) {                                         \
+    return ozr_core::packed_operand_size<E>(*identifier, *m, *n, *k);                                 \
+  }
+OZR_CORE_BLOCK_KERNELS(sgemm, float)
+OZR_CORE_BLOCK_KERNELS(dgemm, double)
+OZR_CORE_BLOCK_KERNELS(cgemm, ozr_complex8)
+OZR_CORE_BLOCK_KERNELS(zgemm, ozr_complex16)
+OZR_CORE_BLOCK_KERNELS(gemm_bf16bf16f32, ozr::bf16_product)
+OZR_CORE_BLOCK_KERNELS(gemm_s16s16s32, ozr::s16_product)
+OZR_CORE_BLOCK_KERNELS(gemm_s8u8s32, ozr::s8_product)
+OZR_CORE_PACK_SIZE(sgemm, float)
+OZR_CORE_PACK_SIZE(dgemm, double)
+OZR_CORE_PACK_SIZE(gemm_bf16bf16f32, ozr_bf16)
+OZR_CORE_PACK_SIZE(gemm_s16s16s32, int16_t)
+OZR_CORE_PACK_SIZE(gemm_s8u8s32, int8_t)

@@ -1,7 +1,6 @@
 // The products of low precision under the core's names.
 #include "platform/core/blas/low_precision.h"
 
-#include "platform/core/core.h"
 #include "src/core/integer_result.h"
 
 namespace {
@@ -11,11 +10,6 @@ using namespace ozr_core;
 bool transposes(const char* trans) { return (*trans & ~0x20) != 'N'; }
 
 }  // namespace
-
-// 1 when the core has no integer kernels, 2 when it has.
-extern "C" OZR_API int32_t ozr_blas_get_ikernel_api_version() {
-  return static_cast<int32_t>(tuned("integer kernel version", 2));
-}
 
 extern "C" OZR_API decltype(ozr_blas_gemm_bf16bf16f32) ozr_blas_xgemm_bf16bf16f32;
 void ozr_blas_xgemm_bf16bf16f32(const char* transa, const char* transb, const int64_t* m, const int64_t* n,

@@ -1,0 +1,55 @@
+// An operand of matrix products that was packed once to serve several of them. It lies in a buffer of the
+// caller's: a header, and the elements behind a boundary of huge pages. The core tells the buffer's size and
+// makes plain copies, so that both sides include this file.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace ozr {
+
+constexpr std::int64_t round_up(std::int64_t value, std::int64_t multiple) {
+  return (value + multiple - 1) / multiple * multiple;
+}
+
+// Stands at the first multiple of 128 bytes in the buffer.
+struct packed_header {
+  enum format_type : std::int64_t {
+    blocks,  // the elements that meet in a product lie one after the other: rows of op(A), columns of op(B)
+    plain    // op(A) or op(B) column by column, with packed_ld between the columns
+  };
+
+  std::int64_t first_element;  // counted from the start of the buffer
+  // Blocks of a product, and how far those of one part reach.
+  std::int64_t m_block, n_block, k_block;
+  std::int64_t m_extent, n_extent, k_extent;
+  std::int64_t gap_56[4];
+  std::int64_t is_b;
+  format_type format;
+
+  static packed_header& of(const void* buffer) {
+    return *reinterpret_cast<packed_header*>(round_up(reinterpret_cast<std::int64_t>(buffer), 128));
+  }
+};
+static_assert(offsetof(packed_header, k_extent) == 48 && offsetof(packed_header, is_b) == 88 &&
+              offsetof(packed_header, format) == 96);
+
+inline constexpr std::int64_t huge_page = 1 << 21, packed_data_offset = 4096;
+
+inline std::int64_t first_packed_element(const void* buffer, std::int64_t element_size) {
+  const std::int64_t start = reinterpret_cast<std::int64_t>(buffer);
+  return (round_up(round_up(start, 128), huge_page) - start) / element_size +
+         packed_data_offset / element_size;
+}
+
+// Columns start at different places of their pages, or many of them would share a cache line.
+constexpr std::int64_t packed_ld(std::int64_t rows, std::int64_t element_size) {
+  return (round_up(rows * element_size, 2048) + 512) / element_size;
+}
+
+// Covers either format.
+constexpr std::int64_t packed_size(std::int64_t rows, std::int64_t columns, std::int64_t element_size) {
+  return huge_page + packed_data_offset + packed_ld(rows, element_size) * columns * element_size;
+}
+
+}  // namespace ozr

@@ -1,0 +1,182 @@
+// Products with packed operands.
+#include <memory>
+
+#include "platform/core/test_hooks.h"
+#include "src/core/packed_operand.h"
+#include "tests/blas/entries.h"
+
+namespace {
+
+using namespace ozr::test;
+using ozr_core::tuned_answer;
+
+struct sizes {
+  std::int64_t m, n, k;
+};
+constexpr sizes problems[] = {{40, 30, 50}, {3, 5, 1}, {4, 3, 0}, {0, 3, 4}, {3, 0, 4}};
+
+using get_size_function = decltype(ozr_blas_dgemm_pack_get_size);
+
+// A buffer of exactly the size that the library asks for. Callers' buffers start anywhere, so this one does.
+class buffer {
+ public:
+  buffer(get_size_function* get_size, char identifier, sizes s)
+      : memory_(new char[call(get_size, identifier, s.m, s.n, s.k) + start]) {}
+  void* data() const { return memory_.get() + start; }
+
+ private:
+  static constexpr std::int64_t start = 40;
+  std::unique_ptr<char[]> memory_;
+};
+
+// The core's kernels when A and when B is packed: 1 gives plain copies, 2 gives blocks, of any size or small
+// ones.
+struct form {
+  int version_a, version_b;
+  bool small_blocks;
+};
+constexpr form forms[] = {{1, 1, false}, {2, 2, false}, {2, 2, true}, {1, 2, true}, {2, 1, true}};
+
+struct small_blocks {
+  tuned_answer rows{"rows of a block", 7}, columns{"columns of a block", 16},
+      inner{"inner length of a block", 13};
+};
+
+template <class T, class Pack, class Compute>
+void check(get_size_function* get_size, Pack* pack, Compute* compute) {
+  const tuned_answer processor_class("processor class", 1);  // products of any size get their blocks
+  for (const auto& [version_a, version_b, blocks_are_small] : forms) {
+    const auto blocks = blocks_are_small ? std::make_unique<small_blocks>() : nullptr;
+    for (const sizes& s : problems) {
+      for (const char* letters : {"Nn", "tN", "nC", "TT"}) {
+        SCOPED_TRACE(testing::Message()
+                     << letters << " " << s.m << " " << s.n << " " << s.k << ", versions " << version_a << " "
+                     << version_b << (blocks_are_small ? ", small blocks" : ""));
+        const matrix<T> a = whole_matrix<T>(s.m, s.k, 1), b = whole_matrix<T>(s.k, s.n, 2);
+        const matrix<T> stored_a = op(letters[0], a), stored_b = op(letters[1], b);
+        const buffer packed_a(get_size, 'A', s), packed_b(get_size, 'b', s);
+        const auto fill = [&](int version, char identifier, char trans, T alpha, const matrix<T>& from,
+                              void* to) {
+          const tuned_answer kernel_version("kernel version", version);
+          pack(&identifier, &trans, &s.m, &s.n, &s.k, &alpha, from.data(), &from.ld, to);
+        };
+        fill(version_a, 'A', letters[0], 3, stored_a, packed_a.data());
+        fill(version_b, 'b', letters[1], -2, stored_b, packed_b.data());
+
+        const struct {
+          char transa, transb;
+          const void *a, *b;
+          T factor;
+        } products[] = {{'P', letters[1], packed_a.data(), stored_b.data(), 3},
+                        {letters[0], 'p', stored_a.data(), packed_b.data(), -2},
+                        {'p', 'P', packed_a.data(), packed_b.data(), -6},
+                        {letters[0], letters[1], stored_a.data(), stored_b.data(), 1}};
+        for (const auto& product : products) {
+          for (const T beta : {T(0), T(1), T(2)}) {
+            matrix<T> c = beta == 0 ? matrix<T>(s.m, s.n, not_a_number<T>()) : whole_matrix<T>(s.m, s.n, 3);
+            matrix<T> expected = c;
+            add_product(product.factor, a, b, beta, expected);
+            compute(&product.transa, &product.transb, &s.m, &s.n, &s.k, product.a, &stored_a.ld, product.b,
+                    &stored_b.ld, &beta, c.data(), &c.ld);
+            ASSERT_TRUE(close(c.values, expected.values, 0))
+                << product.transa << product.transb << ", beta " << beta;
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(Packed, OneCopyServesManyProducts) {
+  check<float>(ozr_blas_sgemm_pack_get_size, ozr_blas_sgemm_pack, ozr_blas_sgemm_compute);
+  check<double>(ozr_blas_dgemm_pack_get_size, ozr_blas_dgemm_pack, ozr_blas_dgemm_compute);
+}
+
+// With the same operands run(trans of A, a, trans of B, b) has to give the same result for each combination
+// of packed and ordinary ones. The elements of A and B are small numbers, as their bits.
+template <class A, class B, class Pack, class Run>
+void check_low_precision(const char* version_name, get_size_function* get_size, Pack* pack, sizes s,
+                         const Run& run) {
+  std::vector<A> a(s.m * s.k);
+  std::vector<B> b(s.n * s.k);
+  for (std::size_t i = 0; i < a.size(); ++i)
+    a[i] = static_cast<A>(std::is_same_v<A, ozr_bf16> ? 0x3f80 + i % 5 * 32 : i % 5);
+  for (std::size_t i = 0; i < b.size(); ++i)
+    b[i] = static_cast<B>(std::is_same_v<B, ozr_bf16> ? 0x3f80 + i % 7 * 16 : i % 7);
+  const auto expected = run('N', a.data(), 'T', b.data());
+  for (const auto& [version_a, version_b, blocks_are_small] : forms) {
+    const auto blocks = blocks_are_small ? std::make_unique<small_blocks>() : nullptr;
+    const buffer packed_a(get_size, 'A', s), packed_b(get_size, 'B', s);
+    const auto fill = [&](int version, const char* identifier, const char* trans, const void* from,
+                          std::int64_t ld, void* to) {
+      const tuned_answer kernel_version(version_name, version);
+      pack(identifier, trans, &s.m, &s.n, &s.k, from, &ld, to);
+    };
+    fill(version_a, "A", "N", a.data(), s.m, packed_a.data());
+    fill(version_b, "B", "T", b.data(), s.n, packed_b.data());
+    SCOPED_TRACE(testing::Message() << version_name << "s " << version_a << " " << version_b);
+    EXPECT_EQ(run('P', packed_a.data(), 'T', b.data()), expected);
+    EXPECT_EQ(run('N', a.data(), 'P', packed_b.data()), expected);
+    EXPECT_EQ(run('p', packed_a.data(), 'p', packed_b.data()), expected);
+  }
+}
+
+template <class A, class B, class Pack, class Compute>
+void check_integers(get_size_function* get_size, Pack* pack, Compute* compute) {
+  constexpr A ao = -3, bo = 2;
+  for (const sizes& s : problems) {
+    for (const char offsetc : {'F', 'C', 'R'}) {
+      std::vector<std::int32_t> co(s.m + s.n + 1);
+      for (std::size_t i = 0; i < co.size(); ++i) co[i] = static_cast<std::int32_t>(i);
+      check_low_precision<A, B>("integer kernel version", get_size, pack, s,
+                                [&](char transa, const void* a, char transb, const void* b) {
+                                  const float alpha = 0.5, beta = 3;
+                                  std::vector<std::int32_t> c(s.m * s.n, 7);
+                                  compute(&transa, &transb, &offsetc, &s.m, &s.n, &s.k, &alpha, a, &s.m, &ao,
+                                          b, &s.n, &bo, &beta, c.data(), &s.m, co.data());
+                                  return c;
+                                });
+    }
+  }
+}
+
+TEST(Packed, LowPrecisionGivesTheSameAsWithoutPacking) {
+  check_integers<std::int16_t, std::int16_t>(ozr_blas_gemm_s16s16s32_pack_get_size,
+                                             ozr_blas_gemm_s16s16s32_pack, ozr_blas_gemm_s16s16s32_compute);
+  check_integers<std::int8_t, std::uint8_t>(ozr_blas_gemm_s8u8s32_pack_get_size, ozr_blas_gemm_s8u8s32_pack,
+                                            ozr_blas_gemm_s8u8s32_compute);
+  for (const sizes& s : problems) {
+    check_low_precision<ozr_bf16, ozr_bf16>(
+        "bf16 kernel version", ozr_blas_gemm_bf16bf16f32_pack_get_size, ozr_blas_gemm_bf16bf16f32_pack, s,
+        [&](char transa, const void* a, char transb, const void* b) {
+          const float alpha = 0.5, beta = 3;
+          std::vector<float> c(s.m * s.n, 7);
+          ozr_blas_gemm_bf16bf16f32_compute(&transa, &transb, &s.m, &s.n, &s.k, &alpha, a, &s.m, b, &s.n,
+                                            &beta, c.data(), &s.m);
+          return c;
+        });
+  }
+}
+
+// On processors with vectors of 256 and 512 bits.
+TEST(Packed, ThinProductsGetPlainCopies) {
+  const tuned_answer kernel_version("kernel version", 2), processor_class("processor class", 5);
+  const struct {
+    char identifier;
+    sizes size;
+    bool blocks;
+  } decisions[] = {{'A', {1, 2000, 2000}, false}, {'A', {4, 2000, 2000}, true}, {'A', {4, 1000, 2000}, false},
+                   {'B', {2, 100, 100}, false},   {'B', {2, 100, 400}, true},   {'B', {2, 7, 400}, false},
+                   {'A', {400, 4, 100}, true},    {'B', {400, 4, 100}, false},  {'B', {1100, 4, 1100}, true},
+                   {'A', {60, 60, 60}, false},    {'A', {100, 100, 100}, true}};
+  for (const auto& [identifier, s, blocks] : decisions) {
+    const buffer packed(ozr_blas_dgemm_pack_get_size, identifier, s);
+    const matrix<double> source(std::max(s.m, s.n), s.k);
+    call(ozr_blas_dgemm_pack, identifier, identifier == 'A' ? 'N' : 'T', s.m, s.n, s.k, 1.0, source.data(),
+         source.ld, packed.data());
+    EXPECT_EQ(ozr::packed_header::of(packed.data()).format == ozr::packed_header::blocks, blocks)
+        << identifier << " " << s.m << " " << s.n << " " << s.k;
+  }
+}
+
+}  // namespace
