@@ -112,6 +112,8 @@ OZR_API int64_t ozr_serv_divbythreadsnb(const int64_t* part, const int64_t* part
 OZR_API float ozr_serv_int2f_ceil(const int64_t* value);
 OZR_API double ozr_serv_int2d_ceil(const int64_t* value);
 
-// The threaded layer hands over the look-up of its own exported names when it binds the core.
-OZR_API void ozr_serv_set_layer_lookup(void* (*lookup)(const char* name));
+// The threaded layer hands over the look-up of its own exported names when it binds the core. Returns the one
+// that was there.
+typedef void* (*ozr_layer_lookup)(const char* name);
+OZR_API ozr_layer_lookup ozr_serv_set_layer_lookup(ozr_layer_lookup lookup);
 }

@@ -19,7 +19,7 @@ constexpr int32_t word_free = 0, word_held = 1, word_awaited = 2;
 constexpr int32_t strict_order = 0x10000;
 std::atomic<int32_t> reproducibility{1};
 
-std::atomic<void* (*)(const char*)> layer_lookup{nullptr};
+std::atomic<ozr_layer_lookup> layer_lookup{nullptr};
 
 double frequency_from(const char* file) {  // these files tell kHz
   double frequency = 0;
@@ -44,8 +44,8 @@ void* ozr_core::layer_entry(const char* name) {
   return lookup ? lookup(name) : nullptr;
 }
 
-void ozr_serv_set_layer_lookup(void* (*lookup)(const char*)) {
-  layer_lookup.store(lookup, std::memory_order_release);
+ozr_layer_lookup ozr_serv_set_layer_lookup(ozr_layer_lookup lookup) {
+  return layer_lookup.exchange(lookup, std::memory_order_acq_rel);
 }
 
 void ozr_serv_lock(int32_t* word) {

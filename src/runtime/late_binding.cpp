@@ -69,7 +69,8 @@ static void* bind_core() {
   void* handle = core_handle.load(std::memory_order_acquire);
   if (handle) return handle;
   handle = open(core_places);
-  using receiver = void (*)(void* (*look_up)(const char*));
+  using look_up = void* (*)(const char*);
+  using receiver = look_up (*)(look_up);
   void* hand_over = dlsym(handle, "ozr_serv_set_layer_lookup");
   if (hand_over) reinterpret_cast<receiver>(hand_over)(own_entry_of);
   void* unbound = nullptr;

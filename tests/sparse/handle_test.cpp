@@ -1,24 +1,237 @@
-#include <gtest/gtest.h>
+// The core's services for handles.
+#include <cstring>
+#include <string>
 
-#include "ozr/sparse.h"
 #include "platform/core/test_hooks.h"
-#include "src/sparse/records.h"
+#include "src/sparse/storage.h"
+#include "tests/sparse/matrices.h"
 
 namespace {
 
-TEST(Handle, OrdersAndTransposesOnBorrowedArrays) {
+using namespace ozr::test;
+using namespace ozr::sparse;
+using ozr::operation;
+
+constexpr ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, 0, 0};
+constexpr ozr_sparse_descriptor symmetric = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER,
+                                             OZR_SPARSE_STORED_DIAGONAL};
+
+TEST(Create, RefusesWhatTheLayerCouldntRead) {
+  ozr_sparse_matrix_i4* matrix = nullptr;
+  double values[4] = {};
+  struct example {
+    int base;
+    std::int32_t rows, columns;
+    std::vector<std::int32_t> start, end, index;
+    int status;
+  };
+  const example examples[] = {
+      {0, 2, 3, {0, 1}, {1, 2}, {0, 2}, OZR_SPARSE_SUCCESS},
+      {1, 2, 3, {1, 2}, {2, 3}, {3, 1}, OZR_SPARSE_SUCCESS},
+      {0, 0, 0, {}, {}, {}, OZR_SPARSE_SUCCESS},
+      {2, 2, 3, {2, 3}, {3, 4}, {3, 4}, OZR_SPARSE_INVALID},
+      {0, -1, 3, {}, {}, {}, OZR_SPARSE_INVALID},
+      {0, 2, 3, {0, 1}, {1, 0}, {0, 2}, OZR_SPARSE_INVALID},  // ends before it starts
+      {1, 2, 3, {0, 1}, {1, 2}, {1, 1}, OZR_SPARSE_INVALID},  // starts before the arrays
+      {0, 2, 3, {0, 1}, {1, 2}, {0, 3}, OZR_SPARSE_INVALID},  // beside the matrix
+      {1, 2, 3, {1, 2}, {2, 3}, {0, 1}, OZR_SPARSE_INVALID},
+      {0, 2, 3, {}, {}, {}, OZR_SPARSE_NULL_ARGUMENT},
+  };
+  for (example one : examples) {
+    EXPECT_EQ(ozr_sparse_d_create_csr_i4(&matrix, one.base, one.rows, one.columns, one.start.data(),
+                                         one.end.data(), one.index.data(), values),
+              one.status)
+        << &one - examples;
+    if (one.status == OZR_SPARSE_SUCCESS) ozr_sparse_destroy_i4(matrix);
+  }
+  std::int32_t inside = 1, outside = 5;
+  EXPECT_EQ(ozr_sparse_d_create_coo_i4(&matrix, 0, 2, 2, 1, &inside, &outside, values), OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_d_create_bsr_i4(&matrix, 0, 100, 0, 0, 1, nullptr, nullptr, nullptr, nullptr),
+            OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_d_create_bsr_i4(&matrix, 0, 101, 0, 0, 0, nullptr, nullptr, nullptr, nullptr),
+            OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_destroy_i4(nullptr), OZR_SPARSE_SUCCESS);
+}
+
+TEST(Hints, OfOneCallReplaceEachOther) {
+  const held_matrix<double, std::int64_t> matrix(dense<double>(2, 2), {});
+  ASSERT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 10, general, 5), 0);
+  ASSERT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 10, symmetric, 6), 0);
+  plan_node<std::int64_t>* const first = matrix->plans[mv_plans];
+  first->callback = [] {};
+  // The fill means nothing to a general matrix.
+  ASSERT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 10, {OZR_SPARSE_GENERAL, OZR_SPARSE_UPPER, 0}, 7), 0);
+  EXPECT_EQ(matrix->plans[mv_plans], first);
+  EXPECT_EQ(first->expected_calls, 7);
+  EXPECT_EQ(first->callback, nullptr);
+  ASSERT_NE(first->next, nullptr);
+  EXPECT_EQ(first->next->expected_calls, 6);
+  EXPECT_EQ(first->next->next, nullptr);
+
+  EXPECT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 13, general, 1), OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 10, {OZR_SPARSE_SYMMETRIC, 39, 50}, 1), OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_set_mm_hint_i8(matrix, 10, general, 100, 3, 1), OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_set_memory_hint_i8(matrix, 79), OZR_SPARSE_INVALID);
+  EXPECT_EQ(ozr_sparse_set_memory_hint_i8(matrix, OZR_SPARSE_NO_COPIES), 0);
+  EXPECT_EQ(matrix->memory, memory_hint::no_copies);
+}
+
+// Stands in for the layer's analyses: notes each call, and answers what the test wants.
+std::vector<std::string> calls_made;
+int answer_to_symgs = 0;
+
+template <int list>
+int analyse(handle<std::int32_t>*, plan_node<std::int32_t>* node) {
+  constexpr const char* names[] = {"trsv", "trsm", "mv", "dotmv", "mm", "symgs", "lu_smoother"};
+  calls_made.push_back(std::string(names[list]) + " " + std::to_string(static_cast<int>(node->op)));
+  if (list == symgs_plans) return answer_to_symgs;
+  if (list == mv_plans && node->op == operation::plain) return OZR_SPARSE_UNSUPPORTED;
+  node->callback = [] {};
+  return OZR_SPARSE_SUCCESS;
+}
+
+int transpose(handle<std::int32_t>*, std::int32_t op) {
+  calls_made.push_back("transposition " + std::to_string(op));
+  return OZR_SPARSE_SUCCESS;
+}
+
+void* stand_in(const char* name) {
+  const std::pair<const char*, void*> functions[] = {
+      {"ozr_sparse_transposeMatrix_i4", reinterpret_cast<void*>(transpose)},
+      {"ozr_sparse_optimize_csr_trsv_i4", reinterpret_cast<void*>(analyse<trsv_plans>)},
+      {"ozr_sparse_optimize_csr_mv_i4", reinterpret_cast<void*>(analyse<mv_plans>)},
+      {"ozr_sparse_optimize_csr_mm_i4", reinterpret_cast<void*>(analyse<mm_plans>)},
+      {"ozr_sparse_optimize_csr_symgs_i4", reinterpret_cast<void*>(analyse<symgs_plans>)},
+  };
+  for (const auto& [known, function] : functions) {
+    if (std::strcmp(name, known) == 0) return function;
+  }
+  return nullptr;
+}
+
+TEST(Optimize, VisitsEveryHintAndReportsTheFirstFailure) {
+  const held_matrix<double, std::int32_t> matrix(random_matrix<double>(2, 2, 2, 12), {});
+  ozr_sparse_set_symgs_hint_i4(matrix, 10, symmetric, 1);
+  ozr_sparse_set_mm_hint_i4(matrix, 11, symmetric, OZR_SPARSE_ROW_MAJOR, 4, 1);
+  ozr_sparse_set_mm_hint_i4(matrix, 11, general, OZR_SPARSE_ROW_MAJOR, 4, 1);
+  ozr_sparse_set_mv_hint_i4(matrix, 10, general, 1);
+  ozr_sparse_set_mv_hint_i4(matrix, 12, general, 1);
+  ozr_sparse_set_mv_hint_i4(matrix, 11, symmetric, 1);
+  ozr_sparse_set_trsv_hint_i4(matrix, 11, symmetric, 1);
+  ozr_sparse_set_trsm_hint_i4(matrix, 10, symmetric, OZR_SPARSE_ROW_MAJOR, 4, 1);  // has no analysis
+
+  const ozr_layer_lookup layer = ozr_serv_set_layer_lookup(stand_in);
+  for (const int answer : {OZR_SPARSE_SUCCESS, OZR_SPARSE_UNSUPPORTED, OZR_SPARSE_NO_MEMORY}) {
+    calls_made.clear();
+    answer_to_symgs = answer;
+    // A refused hint is no failure.
+    EXPECT_EQ(ozr_sparse_optimize_i4(matrix), answer == OZR_SPARSE_NO_MEMORY ? answer : OZR_SPARSE_SUCCESS);
+    EXPECT_EQ(calls_made, (std::vector<std::string>{"trsv 11", "mv 10", "transposition 12", "mv 12", "mv 11",
+                                                    "mm 11", "transposition 11", "mm 11", "symgs 10"}));
+  }
+  ozr_serv_set_layer_lookup(nullptr);
+  EXPECT_EQ(ozr_sparse_optimize_i4(matrix), OZR_SPARSE_SUCCESS);
+  ozr_serv_set_layer_lookup(layer);
+
+  // Other values: nothing that was prepared holds any more.
+  EXPECT_NE(matrix->plans[trsv_plans]->callback, nullptr);
+  ASSERT_EQ(ozr_sparse_d_set_values_i4(matrix, 0, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(matrix->plans[trsv_plans]->callback, nullptr);
+}
+
+template <class Kind>
+struct Values : testing::Test {};
+TYPED_TEST_SUITE(Values, all_kinds);
+
+TYPED_TEST(Values, ChangeInPlaceOrNotAtAll) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  dense<T> model(4, 6);
+  model(0, 1) = model(3, 4) = model(2, 0) = T{1};
+  for (const form& how : all_forms()) {
+    SCOPED_TRACE(testing::Message() << how);
+    const held_matrix<T, I> matrix(model, how);
+    as_dense<T, I>(matrix, operation::conj_transposed);  // leaves a transposed storage behind
+    const I base = how.base;
+    const I rows[] = {0 + base, 2 + base, 3 + base}, columns[] = {1 + base, 0 + base, 5 + base};
+    const T values[] = {make<T>(2, 3), make<T>(4, 0), make<T>(6, 0)};
+    if (how.format != storage_format::bsr) {
+      EXPECT_EQ(call::set_values(matrix, 3, rows, columns, values), OZR_SPARSE_INVALID);
+      EXPECT_EQ((as_dense<T, I>(matrix)), model);
+    }
+    ASSERT_EQ(call::set_values(matrix, 2, rows, columns, values), OZR_SPARSE_SUCCESS);
+    dense<T> expected = model;
+    expected(0, 1) = values[0];
+    expected(2, 0) = values[1];
+    EXPECT_EQ((as_dense<T, I>(matrix, operation::transposed)), expected.under(operation::transposed));
+  }
+}
+
+TYPED_TEST(Values, GoWithTheMatrixIntoANewCsrHandle) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  const dense<T> model = random_matrix<T>(6, 10, 3, 11);
+  for (const form& how : all_forms()) {
+    SCOPED_TRACE(testing::Message() << how);
+    for (const operation op : {operation::plain, operation::conj_transposed}) {
+      typename call::matrix* converted = nullptr;
+      {
+        const held_matrix<T, I> matrix(model, how);
+        ASSERT_EQ(call::convert_csr(matrix, static_cast<int>(op), &converted), OZR_SPARSE_SUCCESS);
+      }
+      EXPECT_EQ(converted->format, storage_format::csr);
+      EXPECT_EQ((as_dense<T, I>(converted)), model.under(op));
+      call::destroy(converted);
+    }
+  }
+}
+
+// Every place for an owned block gets one. Both sides free them all, each by its own code, and none twice.
+TEST(Records, AreFreedWithAllTheyOwn) {
+  using I = std::int32_t;
+  const auto block = [] { return ozr_serv_malloc(8, 0); };
+  const auto fill = [&](auto&... places) {
+    ((places = static_cast<std::remove_reference_t<decltype(places)>>(block())), ...);
+  };
+  const auto full_storage = [&] {
+    storage<I>* const made = new_storage<I>().release();
+    fill(made->row_start, made->col_index, made->values, made->conj_values);
+    made->row_end = made->row_start + 1;
+    diagonal_record<I>& d = *made->diagonal;
+    fill(d.diag_pos, d.lower_end, d.upper_start, d.diag_values, d.inv_diag, d.block_lu, d.block_pivots,
+         d.spare_blocks[0], d.spare_blocks[3]);
+    analysis_block<I>& a = *made->analysis;
+    fill(a.partition, a.lower_partition, a.upper_partition);
+    for (packed_copy<I>** copy : {&a.spare_copies[0], &a.spare_copies[1], &a.slab_copy, &a.sliced_copy}) {
+      packed_copy<I>& c = *(*copy = new_record<packed_copy<I>>().release());
+      fill(c.partition, c.start, c.index, c.values, c.conj_values);
+    }
+    lu_smoother<I>& l = *(a.smoother = new_record<lu_smoother<I>>().release());
+    fill(l.lower_values, l.lower_count, l.lower_columns, l.upper_values, l.upper_count, l.upper_columns,
+         l.work);
+    solve_schedule<I>& s = *(a.schedule = new_record<solve_schedule<I>>().release());
+    fill(s.group_arrays, s.group_counter, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
+         s.row_mask_block, s.lower_ptr, s.lower_col, s.lower_val, s.upper_ptr, s.upper_col, s.upper_val,
+         s.lower_outer_width, s.spare_arrays[0], s.spare_arrays[1], s.upper_outer_ptr, s.upper_outer_col,
+         s.upper_outer_val, s.inner_lower_ptr, s.inner_lower_col, s.inner_lower_val, s.inner_upper_ptr,
+         s.inner_upper_col, s.inner_upper_val, s.graph_offsets_block, s.graph_lists_block, s.temp_buffer);
+    s.group_row_start = s.group_arrays;  // inside of it
+    return made;
+  };
   const ozr_core::allocation_watch watch;
-  std::int64_t row_start[] = {0, 2, 3}, col_index[] = {2, 0, 1};
-  double values[] = {1, 2, 3};
-  ozr_sparse_matrix_i8* matrix = nullptr;
-  ASSERT_EQ(ozr_sparse_d_create_csr_i8(&matrix, 0, 2, 3, row_start, row_start + 1, col_index, values), 0);
-  ASSERT_EQ(ozr_sparse_transposeMatrix_i8(matrix, OZR_SPARSE_TRANSPOSED), 0);
-  EXPECT_EQ(matrix->transposed_storage->row_start[3], 3);
-  EXPECT_EQ(matrix->transposed_storage->col_index[2], 0);
-  ASSERT_EQ(ozr_sparse_order_i8(matrix), 0);
-  EXPECT_EQ(col_index[0], 0);
-  EXPECT_EQ(values[0], 2);
-  ozr_sparse_destroy_i8(matrix);
+  release(full_storage());
+  EXPECT_EQ(watch.live_blocks(), 0);
+
+  ozr_sparse_matrix_i4* matrix = nullptr;
+  ASSERT_EQ(ozr_sparse_s_create_csr_i4(&matrix, 0, 0, 0, nullptr, nullptr, nullptr, nullptr), 0);
+  matrix->transposed_storage = full_storage();
+  matrix->lower_storage = new_storage<I>().release();
+  matrix->lower_storage->diagonal->owns_blocks = 0;
+  matrix->lower_storage->diagonal->inv_diag = matrix->transposed_storage->diagonal->inv_diag;
+  ozr_sparse_set_mv_hint_i4(matrix, 10, general, 5);
+  ozr_sparse_destroy_i4(matrix);
   EXPECT_EQ(watch.live_blocks(), 0);
 }
 
