@@ -105,7 +105,8 @@ status multiply(std::int32_t code, const vector_product& product, std::int32_t m
   if (mask && mask->length != 0 && x.format == dense && mask->format != dense) return status::unsupported;
   const status checked = check_accumulator(product, code);
   if (checked != status::success) return checked;
-  if (w.length > 0 && w.values.type() != type_of_result(code)) return status::unsupported;
+  const bool awaits_nothing = w.kept && !w.values;  // the first phase found an empty result
+  if (w.length > 0 && !awaits_nothing && w.values.type() != type_of_result(code)) return status::unsupported;
 
   const vector_semiring* const semiring = find_semiring(code);
   if (!semiring) return status::unsupported;

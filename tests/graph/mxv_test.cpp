@@ -126,4 +126,191 @@ TEST(Mxv, MultipliesSparseVectors) {
   }
 }
 
+vector_model masked(const vector_model& y, const vector_model& mask, bool complement) {
+  vector_model result{y.length, {}};
+  for (const auto& [i, value] : y.entries) {
+    const auto found = mask.entries.find(i);
+    if ((found != mask.entries.end() && found->second != 0) != complement) result.entries[i] = value;
+  }
+  return result;
+}
+
+// The product in two calls, with arrays of the test's own.
+vector_model multiply_in_phases(const semiring& over, ozr_graph_matrix* a, ozr_graph_vector* x,
+                                type_code index, const ozr_graph_vector* mask,
+                                const ozr_graph_descriptor* how) {
+  const vector_handle w;
+  EXPECT_EQ(multiply(w, over, a, x, mask, how, OZR_GRAPH_FIRST_PHASE), 0);
+  std::int64_t length = 0, entries = 0;
+  EXPECT_EQ(ozr_graph_vector_get_sparse_internal(w, &length, &entries, nullptr, nullptr, nullptr, nullptr),
+            0);
+  typed_array indices(index, entries), values(over.result, entries);
+  if (entries > 0) {
+    EXPECT_EQ(ozr_graph_vector_set_sparse_internal(w, length, entries, indices.data(), indices.type(),
+                                                   values.data(), values.type()),
+              0);
+  }
+  EXPECT_EQ(multiply(w, over, a, x, mask, how, OZR_GRAPH_SECOND_PHASE), 0);
+  return entries > 0 ? read(w, over.result) : vector_model{length, {}};
+}
+
+// One mask in three forms, read by its own types. It lists many more places than a short x has products, and
+// fewer than a long one has.
+TEST(Mxv, MasksProductsOfSparseVectors) {
+  const std::int64_t rows = 900;
+  const matrix_model a = random_matrix(rows, 300, 0.004, 6);
+  const vector_model listed = random_vector(rows, 0.6, 7);
+  vector_model full = listed;
+  for (std::int64_t i = 0; i < rows; ++i) full.entries.try_emplace(i, 0);
+  const descriptor_handle complement = settings({{OZR_GRAPH_MASK, OZR_GRAPH_COMPLEMENT}});
+  for (const semiring& over : semirings) {
+    if (!over.sparse) continue;
+    for (const vector_model& x : {vector_model{300, {{2, 3.0}}}, random_vector(300, 0.5, 8)}) {
+      const vector_model whole = multiply(over, a, x);
+      ASSERT_GT(whole.entries.size(), 1u);
+      for (const type_code index : index_types) {
+        const array_types types{type_code::int64, index, over.result};
+        const test_matrix matrix(a, types, forms::csc);
+        const test_vector factor(x, index, over.result, false);
+        for (const type_code mask_index : index_types) {
+          for (const type_code mask_value : value_types) {
+            const array_types types_of_mask{index, mask_index, mask_value};
+            SCOPED_TRACE(testing::Message() << "semiring " << over.code << " entries " << x.entries.size()
+                                            << ' ' << types_of_mask);
+            const test_vector as_sparse(listed, mask_index, mask_value, false),
+                as_full(full, mask_index, mask_value, false), as_dense(listed, mask_index, mask_value, true);
+            for (const bool opposite : {false, true}) {
+              const vector_model expected = masked(whole, listed, opposite);
+              const ozr_graph_descriptor* const how = opposite ? complement.get() : nullptr;
+              for (const ozr_graph_vector* mask : {as_sparse.get(), as_full.get(), as_dense.get()}) {
+                const vector_handle w;
+                ASSERT_EQ(multiply(w, over, matrix, factor, mask, how), 0);
+                EXPECT_EQ(read(w, over.result), expected);
+                EXPECT_EQ(multiply_in_phases(over, matrix, factor, index, mask, how), expected);
+              }
+            }
+          }
+        }
+      }
+    }
+  }
+}
+
+// Numbers whose truth or conversion is easy to get wrong.
+TEST(Mxv, ReadsOddValues) {
+  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+  const auto admits = [&](type_code type, auto value) {
+    const matrix_model one{1, {{{0, 1.0}}, {{0, 1.0}}}};
+    const test_matrix a(one, {});
+    const test_vector x({1, {{0, 1.0}}}, type_code::int32, type_code::fp32, false);
+    std::int32_t index = 0;
+    const vector_handle mask, w;
+    EXPECT_EQ(ozr_graph_vector_set_sparse_internal(mask, 2, 1, &index, 1, &value, static_cast<int>(type)), 0);
+    EXPECT_EQ(multiply(w, with_code(OZR_GRAPH_PLUS_TIMES_FP32), a, x, mask), 0);
+    return read(w, type_code::fp32).entries.size() == 1;
+  };
+  EXPECT_TRUE(admits(type_code::int64, std::int64_t{1} << 32));
+  EXPECT_TRUE(admits(type_code::boolean, std::uint8_t{128}));
+  EXPECT_TRUE(admits(type_code::fp64, nan));
+  EXPECT_FALSE(admits(type_code::fp32, -0.0f));
+
+  // Both operands are converted to the type of the result, and then multiplied.
+  const auto product = [](int code, type_code type, type_code result, auto left, auto right, bool is_dense) {
+    std::int64_t pointers[] = {0, 1};
+    std::int32_t index = 0;
+    const matrix_handle a;
+    const vector_handle x, w;
+    const int types = static_cast<int>(type);
+    EXPECT_EQ(ozr_graph_matrix_set_csc_internal(a, 1, 1, pointers, 2, &index, 1, &left, types), 0);
+    EXPECT_EQ(is_dense ? ozr_graph_vector_set_dense_internal(x, 1, &right, types)
+                       : ozr_graph_vector_set_sparse_internal(x, 1, 1, &index, 1, &right, types),
+              0);
+    EXPECT_EQ(multiply(w, with_code(code), a, x), 0);
+    return read(w, result).entries.at(0);
+  };
+  constexpr std::int32_t most = std::numeric_limits<std::int32_t>::max();
+  constexpr double lowest = std::numeric_limits<std::int32_t>::min();
+  constexpr int integers = OZR_GRAPH_PLUS_TIMES_INT32, floats = OZR_GRAPH_PLUS_TIMES_FP32;
+  for (const bool is_dense : {false, true}) {
+    EXPECT_EQ(product(integers, type_code::fp64, type_code::int32, 2.9, -2.9, is_dense), -4);
+    EXPECT_EQ(product(integers, type_code::fp64, type_code::int32, nan, 1.0, is_dense), lowest);
+    EXPECT_EQ(product(integers, type_code::fp32, type_code::int32, 3e9f, 1.0f, is_dense), lowest);
+    EXPECT_EQ(product(integers, type_code::fp64, type_code::int32, lowest - 0.5, 1.0, is_dense), lowest);
+    EXPECT_EQ(product(integers, type_code::int64, type_code::int32, (std::int64_t{1} << 32) + 5,
+                      std::int64_t{2}, is_dense),
+              10);
+    EXPECT_EQ(product(integers, type_code::int32, type_code::int32, most, 2, is_dense), -2);
+    EXPECT_EQ(
+        product(floats, type_code::boolean, type_code::fp32, std::uint8_t{255}, std::uint8_t{2}, is_dense),
+        510);
+    EXPECT_EQ(product(OZR_GRAPH_MIN_PLUS_INT32, type_code::int32, type_code::int32, most, 1, is_dense),
+              lowest);
+  }
+}
+
+// w holds the smaller of its old distance and the shortest way over one more edge, until nothing changes.
+TEST(Mxv, FindsShortestPathsWithAnAccumulator) {
+  matrix_model a{40, lines(40)};
+  for (int from = 0; from < 39; ++from) {
+    a.rows[from + 1][from] = 2;
+    if (from % 3 == 0 && from + 5 < 40) a.rows[from + 5][from] = 4;
+  }
+  std::vector<int> expected(40, 1000000);
+  expected[0] = 0;
+  for (int to = 1; to < 40; ++to) {
+    for (const auto& [from, way] : a.rows[to])
+      expected[to] = std::min<int>(expected[to], expected[from] + way);
+  }
+  for (const forms held : {forms::csr, forms::csc}) {
+    const test_matrix edges(a, {type_code::int64, type_code::int32, type_code::int32}, held);
+    std::vector<int> distance(40, 1000000);
+    distance[0] = 0;
+    for (int round = 0; round < 40; ++round) {
+      std::vector<int> next = distance;
+      const vector_handle x, w;
+      ASSERT_EQ(ozr_graph_vector_set_dense_internal(x, 40, distance.data(), OZR_GRAPH_INT32), 0);
+      ASSERT_EQ(ozr_graph_vector_set_dense_internal(w, 40, next.data(), OZR_GRAPH_INT32), 0);
+      ASSERT_EQ(ozr_graph_mxv_internal(w, nullptr, OZR_GRAPH_MIN, OZR_GRAPH_MIN_PLUS_INT32, edges, x, nullptr,
+                                       0, 0),
+                0);
+      distance.swap(next);
+    }
+    EXPECT_EQ(distance, expected);
+  }
+}
+
+// The frontier is replaced by the vertices that it reaches and nobody has seen, until it is empty.
+TEST(Mxv, SearchesBreadthFirstInPlace) {
+  const std::int64_t n = 200;
+  const matrix_model edges = random_matrix(n, n, 0.012, 9);
+  std::vector<std::uint8_t> expected(n, 0);
+  std::vector<std::int64_t> open = {0};
+  expected[0] = 1;
+  while (!open.empty()) {
+    const std::int64_t from = open.back();
+    open.pop_back();
+    for (const auto& [to, weight] : edges.rows[from]) {
+      if (!expected[to]) open.push_back(to);
+      expected[to] = 1;
+    }
+  }
+  const test_matrix a(edges, {type_code::int64, type_code::int32, type_code::boolean});
+  const descriptor_handle unseen = settings({{OZR_GRAPH_MASK, OZR_GRAPH_COMPLEMENT}});
+  std::vector<std::uint8_t> seen(n, 0);
+  seen[0] = 1;
+  const test_vector frontier({n, {{0, 1.0}}}, type_code::int32, type_code::boolean, false);
+  const vector_handle mask;
+  ASSERT_EQ(ozr_graph_vector_set_dense_internal(mask, n, seen.data(), OZR_GRAPH_BOOL), 0);
+  std::int64_t found = 1;
+  for (int step = 0; found > 0; ++step) {
+    ASSERT_LT(step, n);
+    ASSERT_EQ(ozr_graph_vxm_internal(frontier, mask, 0, OZR_GRAPH_ANY_PAIR_BOOL, frontier, a, unseen, 0, 0),
+              0);
+    const vector_model reached = read(frontier, type_code::boolean);
+    found = static_cast<std::int64_t>(reached.entries.size());
+    for (const auto& [vertex, value] : reached.entries) seen[vertex] = 1;
+  }
+  EXPECT_EQ(seen, expected);
+}
+
 }  // namespace

@@ -117,11 +117,14 @@ i64 fill_pattern(i64 first, i64 end, const sparse_lines<P, I, V>& a, const spars
   }
   row_of_a<T, P, I, V> line(a, width);
 
+  constexpr i64 ahead = 8;  // columns are asked for before their turn: each stands somewhere else in memory
+  const i64 last = c_pointers[end] - c_start - 1;
   i64 dropped = 0;
   for (i64 row = first; row < end; ++row) {
     if (c_pointers[row] == c_pointers[row + 1]) continue;
     line.move_to(row);
     for (i64 k = c_pointers[row] - c_start; k < c_pointers[row + 1] - c_start; ++k) {
+      __builtin_prefetch(b.indices + b.pointers[c_indices[std::min(k + ahead, last)]]);
       const I j = c_indices[k];
       dot<T> entry;
       if (!valued_mask || c_values[k] != 0) entry = line.times(b, b.pointers[j], b.pointers[j + 1]);

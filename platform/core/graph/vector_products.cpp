@@ -1,9 +1,7 @@
 // Products of a matrix with a dense vector.
 //
-// Rows of a graph are short, and a plain loop loses most of its time where each of them ends. So the entries
-// of a row are taken eight at a time, where numbers are 32 bits wide: lanes beyond the row's end are masked.
-#include <immintrin.h>
-
+// Rows of a graph are short, and a plain loop loses most of its time where each of them ends. So the products
+// of many rows are formed in one go, and summed up row by row afterwards, sixteen at a time.
 #include <algorithm>
 #include <cstring>
 
@@ -26,83 +24,107 @@ struct unsigned_like<eight<i32>> {
 
 namespace {
 
-// The first `count` lanes, all eight from 8 on.
-inline __m256i first_lanes(i64 count) {
-  alignas(64) static constexpr i32 lanes[16] = {-1, -1, -1, -1, -1, -1, -1, -1};
-  return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(lanes + 8 - std::min<i64>(count, 8)));
+// Where the products of a matrix and x come from: its entries, in whatever types `form` knows.
+template <class T>
+struct product_source {
+  void (*form)(const product_source& from, i64 first, i64 count, T* products);
+  const void *values, *indices, *x;
+};
+
+// x comes number by number: gathering instructions are slower on most processors.
+template <class Semiring, bool reads_matrix, class I, class V, class T>
+void form_products(const product_source<T>& from, i64 first, i64 count, T* products) {
+  const V *const x = static_cast<const V*>(from.x), *const values =
+                                                        static_cast<const V*>(from.values) + first;
+  const I* const indices = static_cast<const I*>(from.indices) + first;
+  const auto factor = [&](i64 k) { return convert<T>(x[indices[k]]); };
+  const auto value = [&](i64 k) { return convert<T>(values[k]); };
+  i64 k = 0;
+  for (; k + 8 <= count; k += 8) {
+    eight<T> result = {factor(k),     factor(k + 1), factor(k + 2), factor(k + 3),
+                       factor(k + 4), factor(k + 5), factor(k + 6), factor(k + 7)};
+    if constexpr (reads_matrix) {
+      const eight<T> a = {value(k),     value(k + 1), value(k + 2), value(k + 3),
+                          value(k + 4), value(k + 5), value(k + 6), value(k + 7)};
+      result = Semiring::multiply(a, result);
+    }
+    std::memcpy(products + k, &result, sizeof result);
+  }
+  for (; k < count; ++k) {
+    products[k] = factor(k);
+    if constexpr (reads_matrix) products[k] = Semiring::multiply(value(k), products[k]);
+  }
 }
 
-// Masked lanes are 0.
-template <class T>
-eight<T> load(const T* from, __m256i mask) {
-  return (eight<T>)_mm256_maskload_epi32(reinterpret_cast<const int*>(from), mask);
-}
-
-// x[indices[lane]], and `otherwise` in masked lanes.
-template <class T>
-eight<T> gather(const T* x, const i32* indices, __m256i mask, eight<T> otherwise) {
-  const __m256i at = _mm256_maskload_epi32(indices, mask);
-  return (eight<T>)_mm256_mask_i32gather_epi32((__m256i)otherwise, reinterpret_cast<const int*>(x), at, mask,
-                                               sizeof(T));
-}
-template <class T>
-eight<T> gather(const T* x, const i64* indices, __m256i mask, eight<T> otherwise) {
-  const auto half = [&](int part) {
-    const __m128i lanes = part ? _mm256_extracti128_si256(mask, 1) : _mm256_castsi256_si128(mask);
-    const __m256i at = _mm256_maskload_epi64(reinterpret_cast<const long long*>(indices) + 4 * part,
-                                             _mm256_cvtepi32_epi64(lanes));
-    const __m256i rest = (__m256i)otherwise;
-    return _mm256_mask_i64gather_epi32(
-        part ? _mm256_extracti128_si256(rest, 1) : _mm256_castsi256_si128(rest),
-        reinterpret_cast<const int*>(x), at, lanes, sizeof(T));
-  };
-  return (eight<T>)_mm256_set_m128i(half(1), half(0));
-}
-
+// Reads up to fifteen numbers beyond the end and doesn't use them.
 template <class Semiring, class T>
-T join_lanes(eight<T> sums) {
+T join(const T* products, i64 count) {
+  constexpr eight<i32> lanes = {0, 1, 2, 3, 4, 5, 6, 7};
+  const eight<T> none = eight<T>{} + Semiring::none;
+  const auto load = [&](i64 from) {
+    eight<T> loaded;
+    std::memcpy(&loaded, products + from, sizeof loaded);
+    return lanes < static_cast<i32>(count - from) ? loaded : none;
+  };
+  eight<T> sums = none;
+  for (i64 k = 0; k < count; k += 16) sums = Semiring::add(sums, Semiring::add(load(k), load(k + 8)));
   sums = Semiring::add(sums, __builtin_shufflevector(sums, sums, 4, 5, 6, 7, 0, 1, 2, 3));
   sums = Semiring::add(sums, __builtin_shufflevector(sums, sums, 2, 3, 0, 1, 6, 7, 4, 5));
   return Semiring::add(sums[0], sums[1]);
 }
 
-// The products of one row, joined.
-template <class Semiring, bool reads_matrix, class I, class V>
-typename Semiring::result multiply_row(i64 entries, const V* values, const I* indices, const V* x) {
-  using T = typename Semiring::result;
-  const auto product = [&](i64 entry) {
-    const T factor = convert<T>(x[indices[entry]]);
-    if constexpr (!reads_matrix) return factor;
-    return Semiring::multiply(convert<T>(values[entry]), factor);
+// What a row's sum is doesn't depend on the rows around it: long rows are cut from their own start on.
+template <class Semiring, bool accumulates, class P, class T>
+void multiply_rows(i64 rows, T* y, const P* pointers, const product_source<T>& source) {
+  const auto put = [&](i64 row, T product) {
+    y[row] = accumulates ? Semiring::add(y[row], product) : product;
   };
-  if constexpr (Semiring::keeps_first) {
-    return entries > 0 ? product(0) : Semiring::none;
-  } else if constexpr (std::is_same_v<T, V>) {
-    const eight<T> none = eight<T>{} + Semiring::none;
-    eight<T> sums = none;
-    for (i64 entry = 0; entry < entries; entry += 8) {
-      // A masked lane joins nothing: there the matrix has a 0 and x what stands for none.
-      const __m256i mask = first_lanes(entries - entry);
-      eight<T> products = gather(x, indices + entry, mask, none);
-      if constexpr (reads_matrix) products = Semiring::multiply(load(values + entry, mask), products);
-      sums = Semiring::add(sums, products);
+  constexpr i64 room = 2048;
+  T products[room + 15];
+  const i64 start = pointers[0];
+  for (i64 row = 0; row < rows;) {
+    const i64 begin = pointers[row];
+    i64 last = row;
+    while (last < rows && pointers[last + 1] - begin <= room) ++last;
+    if (last == row) {
+      T sum = Semiring::none;
+      for (i64 from = begin; from < pointers[row + 1]; from += room) {
+        const i64 count = std::min<i64>(room, pointers[row + 1] - from);
+        source.form(source, from - start, count, products);
+        sum = Semiring::add(sum, join<Semiring>(products, count));
+      }
+      put(row++, sum);
+      continue;
     }
-    return join_lanes<Semiring, T>(sums);
-  } else {
-    T sum = Semiring::none;
-    for (i64 entry = 0; entry < entries; ++entry) sum = Semiring::add(sum, product(entry));
-    return sum;
+    source.form(source, begin - start, pointers[last] - begin, products);
+    for (; row < last; ++row) {
+      put(row, join<Semiring>(products + (pointers[row] - begin), pointers[row + 1] - pointers[row]));
+    }
   }
 }
 
-template <class Semiring, bool reads_matrix, bool accumulates, class P, class I, class V>
-void multiply_rows(i64 rows, typename Semiring::result* y, const V* x, const V* values, const P* pointers,
-                   const I* indices) {
+// The first product of each row, where that is enough.
+template <class Semiring, bool reads_matrix, class P, class I, class V, class T>
+void multiply_first_entries(i64 rows, T* y, const V* x, const V* values, const P* pointers,
+                            const I* indices) {
   for (i64 row = 0; row < rows; ++row) {
-    const i64 begin = pointers[row] - pointers[0], entries = pointers[row + 1] - pointers[row];
-    const auto product = multiply_row<Semiring, reads_matrix>(
-        entries, reads_matrix ? values + begin : nullptr, indices + begin, x);
-    y[row] = accumulates ? Semiring::add(y[row], product) : product;
+    const i64 entry = pointers[row] - pointers[0];
+    if (pointers[row] == pointers[row + 1]) {
+      y[row] = Semiring::none;
+    } else {
+      y[row] = convert<T>(x[indices[entry]]);
+      if constexpr (reads_matrix) y[row] = Semiring::multiply(convert<T>(values[entry]), y[row]);
+    }
+  }
+}
+
+template <class Semiring, bool reads_matrix, bool accumulates, class P, class I, class V, class T>
+void multiply_by_rows(i64 rows, T* y, const V* x, const V* values, const P* pointers, const I* indices) {
+  if constexpr (Semiring::keeps_first) {
+    multiply_first_entries<Semiring, reads_matrix>(rows, y, x, values, pointers, indices);
+  } else {
+    const product_source<T> source = {form_products<Semiring, reads_matrix, I, V, T>, values, indices, x};
+    multiply_rows<Semiring, accumulates>(rows, y, pointers, source);
   }
 }
 
@@ -132,11 +154,12 @@ void multiply_columns(i64 columns, typename Semiring::result* y, const V* x, con
   static_cast<T*>(y), static_cast<const v*>(x), static_cast<const v*>(values), \
       static_cast<const p*>(pointers), static_cast<const i*>(indices)
 
-#define OZR_EXPORT_ROWS(p, i, v, kernel, operation, semiring, reads_matrix, accumulates)                    \
-  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                        \
-  void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, void* y, const void* x, const void* values,   \
-                                          const void* pointers, const void* indices) {                      \
-    multiply_rows<semiring, reads_matrix, accumulates>(end - first, OZR_ARRAYS(semiring::result, p, i, v)); \
+#define OZR_EXPORT_ROWS(p, i, v, kernel, operation, semiring, reads_matrix, accumulates)                  \
+  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                      \
+  void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, void* y, const void* x, const void* values, \
+                                          const void* pointers, const void* indices) {                    \
+    multiply_by_rows<semiring, reads_matrix, accumulates>(end - first,                                    \
+                                                          OZR_ARRAYS(semiring::result, p, i, v));         \
   }
 #define OZR_EXPORT_COLUMNS(p, i, v, kernel, operation, semiring, reads_matrix)                            \
   OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                      \
