@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "platform/core/test_hooks.h"
 #include "src/graph/records.h"
 #include "tests/graph/graphs.h"
 #include "tests/support/numbers.h"
@@ -311,6 +312,189 @@ TEST(Mxv, SearchesBreadthFirstInPlace) {
     for (const auto& [vertex, value] : reached.entries) seen[vertex] = 1;
   }
   EXPECT_EQ(seen, expected);
+}
+
+// Whoever prepares the matrix, on whatever side it is held and on any number of threads.
+TEST(Mxv, PreparationAndThreadsChangeNoResult) {
+  const matrix_model a = random_matrix(900, 700, 0.03, 10);
+  const vector_model x = random_vector(700, 1, 11), y = random_vector(900, 1, 12);
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const array_types types{type_code::int64, type_code::int64, type_code::fp32};
+  const descriptor_handle turned = settings({{OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_TRANSPOSED}});
+  for (const int threads : budgets) {
+    const budget_scope budget(threads);
+    for (const bool prepared : {false, true}) {
+      const test_matrix matrix(a, types, prepared ? forms::both : forms::csr);
+      if (prepared) {
+        for (int call = 0; call < 2; ++call) {
+          ASSERT_EQ(ozr_graph_optimize_mxv_internal(nullptr, nullptr, matrix, nullptr, nullptr, nullptr), 0);
+        }
+      }
+      const test_vector right(x, types.index, types.value, true), left(y, types.index, types.value, true);
+      const vector_handle w, v, u;
+      ASSERT_EQ(multiply(w, over, matrix, right), 0);
+      EXPECT_EQ(read(w, type_code::fp32), multiply(over, a, x));
+      ASSERT_EQ(multiply(v, over, matrix, left, nullptr, turned), 0);
+      EXPECT_EQ(read(v, type_code::fp32), multiply(over, a.transposed(), y));
+      ASSERT_EQ(ozr_graph_vxm_internal(u, nullptr, 0, over.code, left, matrix, nullptr, 0, 0), 0);
+      EXPECT_EQ(read(u, type_code::fp32), read(v, type_code::fp32));
+    }
+  }
+}
+
+// Rows 1 and 3 are empty.
+struct small_problem {
+  const matrix_model a{3, {{{0, 2.0}, {2, 1.0}}, {}, {{1, 3.0}}, {}}};
+  const semiring over = with_code(OZR_GRAPH_PLUS_SECOND_FP32);
+  float x_values[4] = {1, 2, 4, -1}, w_values[4] = {10, 20, 30, 40};
+  vector_handle x, w;
+
+  small_problem() {
+    EXPECT_EQ(ozr_graph_vector_set_dense_internal(x, 3, x_values, OZR_GRAPH_FP32), 0);
+    EXPECT_EQ(ozr_graph_vector_set_dense_internal(w, 4, w_values, OZR_GRAPH_FP32), 0);
+  }
+};
+
+TEST(Mxv, KeepsEveryRowWhereItMust) {
+  for (const forms held : {forms::csr, forms::csc}) {
+    small_problem p;
+    const test_matrix matrix(p.a, {}, held);
+    ASSERT_EQ(ozr_graph_mxv_internal(p.w, nullptr, OZR_GRAPH_ADD, p.over.code, matrix, p.x, nullptr, 0, 0),
+              0);
+    EXPECT_EQ(read(p.w, type_code::fp32).entries,
+              (std::map<std::int64_t, double>{{0, 15}, {1, 20}, {2, 32}, {3, 40}}));
+
+    const descriptor_handle keeps = settings({{OZR_GRAPH_OUTPUT, OZR_GRAPH_KEEP_PATTERN}});
+    ASSERT_EQ(multiply(p.w, p.over, matrix, p.x, p.w, keeps), 0);
+    EXPECT_EQ(read(p.w, type_code::fp32).entries,
+              (std::map<std::int64_t, double>{{0, 5}, {1, 0}, {2, 2}, {3, 0}}));
+
+    // Without either the empty rows go, and a sparse w can't take the next product.
+    ASSERT_EQ(multiply(p.w, p.over, matrix, p.x), 0);
+    EXPECT_EQ(read(p.w, type_code::fp32).entries, (std::map<std::int64_t, double>{{0, 5}, {2, 2}}));
+    EXPECT_EQ(multiply(p.w, p.over, matrix, p.x), OZR_GRAPH_INVALID);
+  }
+}
+
+// w may compute into x's own values, in one call or in two.
+TEST(Mxv, SharesValuesWithItsOperand) {
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const matrix_model a{4, {{{1, 1.0}}, {{0, 1.0}}, {{3, 1.0}}, {{2, 2.0}}}};
+  const test_matrix matrix(a, {});
+  float values[] = {1, 2, 3, 4};
+  const vector_handle x, w;
+  ASSERT_EQ(ozr_graph_vector_set_dense_internal(x, 4, values, OZR_GRAPH_FP32), 0);
+  ASSERT_EQ(ozr_graph_vector_set_dense_internal(w, 4, values, OZR_GRAPH_FP32), 0);
+  ASSERT_EQ(multiply(w, over, matrix, x), 0);
+  EXPECT_EQ(std::vector<float>(values, values + 4), (std::vector<float>{2, 1, 4, 6}));
+  ASSERT_EQ(multiply(w, over, matrix, x, nullptr, nullptr, OZR_GRAPH_FIRST_PHASE), 0);
+  ASSERT_EQ(ozr_graph_vector_set_dense_internal(w, 4, values, OZR_GRAPH_FP32), 0);
+  ASSERT_EQ(multiply(w, over, matrix, x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE), 0);
+  EXPECT_EQ(std::vector<float>(values, values + 4), (std::vector<float>{1, 2, 6, 8}));
+}
+
+// An array that w made and x borrowed survives when w gets a new result.
+TEST(Mxv, LeavesBorrowedArraysToX) {
+  const ozr_core::allocation_watch watch;
+  {
+    const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+    const test_matrix matrix({3, {{{1, 2.0}}, {{2, 2.0}}, {}}}, {});
+    const test_vector start({3, {{1, 1.0}, {2, 1.0}}}, type_code::int32, type_code::fp32, false);
+    const vector_handle x, w;
+    ASSERT_EQ(multiply(w, over, matrix, start), 0);
+    std::int64_t length = 0, entries = 0;
+    void *indices = nullptr, *values = nullptr;
+    ASSERT_EQ(ozr_graph_vector_get_sparse_internal(w, &length, &entries, &indices, nullptr, &values, nullptr),
+              0);
+    ASSERT_EQ(ozr_graph_vector_set_sparse_internal(x, length, entries, indices, 1, values, 3), 0);
+    ASSERT_EQ(multiply(w, over, matrix, x), 0);
+    EXPECT_EQ(read(w, type_code::fp32).entries, (std::map<std::int64_t, double>{{0, 4}}));
+    EXPECT_EQ(read(x, type_code::fp32).entries, (std::map<std::int64_t, double>{{0, 2}, {1, 2}}));
+  }
+  EXPECT_EQ(watch.live_blocks(), 0);
+}
+
+TEST(Mxv, RefusesWhatItCannotMultiply) {
+  const matrix_model model = random_matrix(5, 5, 0.5, 13);
+  const array_types usual{type_code::int64, type_code::int32, type_code::fp32};
+  const test_matrix a(model, usual),
+      wide_indices(model, {type_code::int64, type_code::int64, type_code::fp32}),
+      doubles(model, {type_code::int64, type_code::int32, type_code::fp64});
+  const vector_model all = random_vector(5, 1, 14);
+  const test_vector x(all, usual.index, usual.value, true), sparse_x(all, usual.index, usual.value, false),
+      long_x(random_vector(6, 1, 15), usual.index, usual.value, true),
+      integers(all, usual.index, type_code::int32, true),
+      sparse_mask({5, {{1, 1.0}}}, usual.index, usual.value, false),
+      short_mask(random_vector(4, 1, 16), usual.index, usual.value, true);
+  const vector_handle w, empty;
+  const matrix_handle unfilled;
+  constexpr int plus = OZR_GRAPH_PLUS_TIMES_FP32, second = OZR_GRAPH_PLUS_SECOND_FP32,
+                any = OZR_GRAPH_ANY_SECOND_FP32;
+  const struct {
+    const char* what;
+    ozr_graph_vector *w, *mask;
+    int accumulator, semiring;
+    ozr_graph_matrix* a;
+    ozr_graph_vector* x;
+    int request, method, status;
+  } cases[] = {
+      {"no matrix", w, nullptr, 0, plus, nullptr, x, 0, 0, OZR_GRAPH_NULL_HANDLE},
+      {"empty x", w, nullptr, 0, plus, a, empty, 0, 0, OZR_GRAPH_INVALID},
+      {"unfilled matrix", w, nullptr, 0, plus, unfilled, x, 0, 0, OZR_GRAPH_INVALID},
+      {"length of x", w, nullptr, 0, plus, a, long_x, 0, 0, OZR_GRAPH_INVALID},
+      {"length of w", long_x, nullptr, 0, plus, a, x, 0, 0, OZR_GRAPH_INVALID},
+      {"method", w, nullptr, 0, plus, a, x, 0, 1, OZR_GRAPH_UNSUPPORTED},
+      {"sparse mask of dense x", w, sparse_mask, 0, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"dense mask that would be read", w, x, 0, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"accumulator without values", w, nullptr, 1, second, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"accumulator of another semiring", x, nullptr, 1, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"unknown accumulator", x, nullptr, 2, second, a, long_x, 0, 0, OZR_GRAPH_INVALID},
+      {"type of w", integers, nullptr, 0, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"type of the matrix", w, nullptr, 0, plus, doubles, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"type of a matrix that isn't read", w, nullptr, 0, any, doubles, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"semiring of sparse x", w, nullptr, 0, OZR_GRAPH_ANY_PAIR_BOOL, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"semiring of dense x", w, nullptr, 0, second, a, sparse_x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"semiring of matrices", w, nullptr, 0, OZR_GRAPH_PLUS_TIMES_INT64, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"x in phases into itself", x, nullptr, 0, plus, a, x, 1, 0, OZR_GRAPH_INVALID},
+      {"unknown request of dense x", w, nullptr, 0, plus, a, x, 3, 0, OZR_GRAPH_SUCCESS},
+      {"unknown request of sparse x", w, nullptr, 0, plus, a, sparse_x, 3, 0, OZR_GRAPH_UNSUPPORTED},
+      {"indices of another type", w, nullptr, 0, plus, wide_indices, sparse_x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"short full mask", w, short_mask, 0, plus, a, sparse_x, 0, 0, OZR_GRAPH_INVALID},
+      {"second phase alone", w, nullptr, 0, plus, a, sparse_x, 2, 0, OZR_GRAPH_INVALID},
+  };
+  for (const auto& call : cases) {
+    EXPECT_EQ(ozr_graph_mxv_internal(call.w, call.mask, call.accumulator, call.semiring, call.a, call.x,
+                                     nullptr, call.request, call.method),
+              call.status)
+        << call.what;
+  }
+  EXPECT_EQ(w->length, 0);
+  EXPECT_EQ(ozr_graph_vxm_internal(w, nullptr, 0, plus, x, nullptr, nullptr, 0, 0), OZR_GRAPH_NULL_HANDLE);
+  EXPECT_EQ(ozr_graph_optimize_mxv_internal(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+            OZR_GRAPH_NULL_HANDLE);
+
+  // A first phase waits for its second one, which wants room for all that was found.
+  ASSERT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_FIRST_PHASE), 0);
+  EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_FIRST_PHASE),
+            OZR_GRAPH_INVALID);
+  EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x), OZR_GRAPH_INVALID);
+  typed_array indices(type_code::int32, 5), values(type_code::fp32, 5);
+  const auto attach = [&](std::int64_t entries) {
+    return ozr_graph_vector_set_sparse_internal(w, 5, entries, indices.data(), 1, values.data(), 3);
+  };
+  ASSERT_EQ(attach(1), 0);
+  EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE),
+            OZR_GRAPH_INVALID);
+  ASSERT_EQ(attach(5), 0);
+  {
+    const ozr_core::captured_output printed;
+    const ozr_core::tuned_answer failing("result of sorting graph indices", 1);
+    EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE),
+              OZR_GRAPH_FAILED);
+    EXPECT_EQ(printed.text(), "Failed to sort the output indices \n");
+  }
+  EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE), 0);
+  EXPECT_EQ(read(w, type_code::fp32), multiply(with_code(plus), model, all));
 }
 
 }  // namespace

@@ -11,11 +11,11 @@ namespace ozr::test {
 
 // Runs call() again and again, with its first request for memory refused, then its second, until a run gets
 // through without a refusal. The call checks what came back, and frees what it was given: nothing may be left
-// over.
+// over. Requests that it makes to prepare itself, the first `spared` ones, are always met.
 template <class Call>
-void for_each_refused_allocation(const Call& call) {
+void for_each_refused_allocation(const Call& call, std::int64_t spared = 0) {
   constexpr std::int64_t far_too_many = 10000;
-  for (std::int64_t n = 1; n < far_too_many; ++n) {
+  for (std::int64_t n = spared + 1; n < far_too_many; ++n) {
     SCOPED_TRACE(testing::Message() << "request " << n << " refused");
     const ozr_core::allocation_watch watch(n);
     call();
