@@ -140,16 +140,15 @@ i64 fill_pattern(i64 first, i64 end, const sparse_lines<P, I, V>& a, const spars
 
 }  // namespace
 
-#define OZR_EXPORT_MASKED(p, i, v, kernel, operation, T)                                                     \
-  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                         \
-  i64 OZR_GRAPH_NAME(operation, p, i, v)(                                                                    \
-      i64 first, i64 end, const void* mask_values, const void* a_pointers, const void* a_indices,            \
-      const void* a_values, const void* b_pointers, const void* b_indices, const void* b_values,             \
-      const void* c_pointers, void* c_indices, void* c_values, i32 drop) {                                   \
-    return fill_pattern<T, p, i, v>(first, end, {a_pointers, a_indices, a_values},                           \
-                                    {b_pointers, b_indices, b_values}, static_cast<const p*>(c_pointers), 0, \
-                                    static_cast<i*>(c_indices), static_cast<T*>(c_values),                   \
-                                    mask_values != nullptr, drop != 0);                                      \
+#define OZR_EXPORT_MASKED(p, i, v, kernel, operation, T)                                                   \
+  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                       \
+  i64 OZR_GRAPH_NAME(operation, p, i, v)(                                                                  \
+      i64 first, i64 end, const void* mask_values, const void* a_pointers, const void* a_indices,          \
+      const void* a_values, const void* b_pointers, const void* b_indices, const void* b_values,           \
+      const void* c_pointers, void* c_indices, void* c_values, i32 drop) {                                 \
+    return fill_pattern<T, p, i, v>(first, end, {a_pointers, a_indices, a_values},                         \
+                                    {b_pointers, b_indices, b_values}, as<p>(c_pointers), 0,               \
+                                    as<i>(c_indices), as<T>(c_values), mask_values != nullptr, drop != 0); \
   }
 #define OZR_EXPORT_ALIASED(p, i, v, kernel, operation, T, reads_matrices, reads_mask)                       \
   OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                        \
@@ -157,11 +156,11 @@ i64 fill_pattern(i64 first, i64 end, const sparse_lines<P, I, V>& a, const spars
                                          const void* a_values, const void* b_pointers,                      \
                                          const void* b_indices, const void* b_values, void* c_indices,      \
                                          void* c_values, i32 drop) {                                        \
-    const p* const pointers = static_cast<const p*>(a_pointers);                                            \
+    const p* const pointers = as<p>(a_pointers);                                                            \
     return fill_pattern<T, p, i, v>(                                                                        \
         first, end, {a_pointers, a_indices, reads_matrices ? a_values : nullptr},                           \
         {b_pointers, b_indices, reads_matrices ? b_values : nullptr}, pointers, pointers[first],            \
-        static_cast<i*>(c_indices), static_cast<T*>(c_values), reads_mask, drop != 0);                      \
+        as<i>(c_indices), as<T>(c_values), reads_mask, drop != 0);                                          \
   }
 #define OZR_MASKED(...) OZR_GRAPH_TYPES(OZR_EXPORT_MASKED, __VA_ARGS__)
 #define OZR_ALIASED(...) OZR_GRAPH_TYPES(OZR_EXPORT_ALIASED, __VA_ARGS__)

@@ -30,6 +30,16 @@
 
 namespace ozr_core::graph {
 
+// Kernels take arrays without their types, which their names tell.
+template <class T>
+const T* as(const void* array) {
+  return static_cast<const T*>(array);
+}
+template <class T>
+T* as(void* array) {
+  return static_cast<T*>(array);
+}
+
 // y := A x for the lines [first, end). The arrays of the lines (pointers, and y of a product by rows) start
 // at the line `first`, indices and values at its first entry; x is whole.
 //

@@ -30,14 +30,14 @@ void balance(i64 lines, i64 parts, const P* pointers, i64* bounds, i64* empty) {
   OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                              \
   i32 OZR_GRAPH_NAME(operation, p, i, v)(i64 lines, i64 parts, const void* pointers, i64* bounds, \
                                          i64* empty) {                                            \
-    balance(lines, parts, static_cast<const p*>(pointers), bounds, empty);                        \
+    balance(lines, parts, as<p>(pointers), bounds, empty);                                        \
     return 0;                                                                                     \
   }
-#define OZR_EXPORT_SORT(p, i, v, kernel, operation)                             \
-  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                            \
-  i32 OZR_GRAPH_NAME(operation, p, i, v)(i64 count, void* indices) {            \
-    sort_indices(static_cast<i*>(indices), count, new_scratch<i>(count).get()); \
-    return static_cast<i32>(tuned("result of sorting graph indices", 0));       \
+#define OZR_EXPORT_SORT(p, i, v, kernel, operation)                       \
+  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                      \
+  i32 OZR_GRAPH_NAME(operation, p, i, v)(i64 count, void* indices) {      \
+    sort_indices(as<i>(indices), count, new_scratch<i>(count).get());     \
+    return static_cast<i32>(tuned("result of sorting graph indices", 0)); \
   }
 #define OZR_BALANCES(...) OZR_GRAPH_TYPES(OZR_EXPORT_BALANCE, __VA_ARGS__)
 #define OZR_SORTS(...) OZR_GRAPH_TYPES(OZR_EXPORT_SORT, __VA_ARGS__)

@@ -109,21 +109,18 @@ void fill_rows(i64 first, i64 end, const P* a_pointers, const I* a_indices, cons
   void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, const void* a_pointers, const void* a_indices, \
                                           const void* b_pointers, const void* b_indices, void* c_pointers,   \
                                           i64* marks) {                                                      \
-    count_rows(first, end, static_cast<const p*>(a_pointers), static_cast<const i*>(a_indices),              \
-               static_cast<const p*>(b_pointers), static_cast<const i*>(b_indices),                          \
-               static_cast<p*>(c_pointers), marks);                                                          \
+    count_rows(first, end, as<p>(a_pointers), as<i>(a_indices), as<p>(b_pointers), as<i>(b_indices),         \
+               as<p>(c_pointers), marks);                                                                    \
   }
-#define OZR_EXPORT_FILL(p, i, v, kernel, operation, T, reads_a, reads_b)                                  \
-  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                      \
-  void OZR_GRAPH_NAME(operation, p, i, v)(                                                                \
-      i64 first, i64 end, const void* a_pointers, const void* a_indices, const void* a_values,            \
-      const void* b_pointers, const void* b_indices, const void* b_values, const void* c_pointers,        \
-      void* c_indices, void* c_values, i64* marks, i64 offset) {                                          \
-    fill_rows<T, reads_a, reads_b>(first, end, static_cast<const p*>(a_pointers),                         \
-                                   static_cast<const i*>(a_indices), static_cast<const v*>(a_values),     \
-                                   static_cast<const p*>(b_pointers), static_cast<const i*>(b_indices),   \
-                                   static_cast<const v*>(b_values), static_cast<const p*>(c_pointers),    \
-                                   static_cast<i*>(c_indices), static_cast<T*>(c_values), marks, offset); \
+#define OZR_EXPORT_FILL(p, i, v, kernel, operation, T, reads_a, reads_b)                                    \
+  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                        \
+  void OZR_GRAPH_NAME(operation, p, i, v)(                                                                  \
+      i64 first, i64 end, const void* a_pointers, const void* a_indices, const void* a_values,              \
+      const void* b_pointers, const void* b_indices, const void* b_values, const void* c_pointers,          \
+      void* c_indices, void* c_values, i64* marks, i64 offset) {                                            \
+    fill_rows<T, reads_a, reads_b>(first, end, as<p>(a_pointers), as<i>(a_indices), as<v>(a_values),        \
+                                   as<p>(b_pointers), as<i>(b_indices), as<v>(b_values), as<p>(c_pointers), \
+                                   as<i>(c_indices), as<T>(c_values), marks, offset);                       \
   }
 #define OZR_COUNTS(...) OZR_GRAPH_TYPES(OZR_EXPORT_COUNT, __VA_ARGS__)
 #define OZR_FILLS(...) OZR_GRAPH_TYPES(OZR_EXPORT_FILL, __VA_ARGS__)

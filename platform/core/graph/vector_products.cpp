@@ -34,9 +34,8 @@ struct product_source {
 // x comes number by number: gathering instructions are slower on most processors.
 template <class Semiring, bool reads_matrix, class I, class V, class T>
 void form_products(const product_source<T>& from, i64 first, i64 count, T* products) {
-  const V *const x = static_cast<const V*>(from.x), *const values =
-                                                        static_cast<const V*>(from.values) + first;
-  const I* const indices = static_cast<const I*>(from.indices) + first;
+  const V *const x = as<V>(from.x), *const values = as<V>(from.values) + first;
+  const I* const indices = as<I>(from.indices) + first;
   const auto factor = [&](i64 k) { return convert<T>(x[indices[k]]); };
   const auto value = [&](i64 k) { return convert<T>(values[k]); };
   i64 k = 0;
@@ -150,22 +149,19 @@ void multiply_columns(i64 columns, typename Semiring::result* y, const V* x, con
 
 }  // namespace
 
-#define OZR_ARRAYS(T, p, i, v)                                                 \
-  static_cast<T*>(y), static_cast<const v*>(x), static_cast<const v*>(values), \
-      static_cast<const p*>(pointers), static_cast<const i*>(indices)
-
-#define OZR_EXPORT_ROWS(p, i, v, kernel, operation, semiring, reads_matrix, accumulates)                  \
-  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                      \
-  void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, void* y, const void* x, const void* values, \
-                                          const void* pointers, const void* indices) {                    \
-    multiply_by_rows<semiring, reads_matrix, accumulates>(end - first,                                    \
-                                                          OZR_ARRAYS(semiring::result, p, i, v));         \
+#define OZR_EXPORT_ROWS(p, i, v, kernel, operation, semiring, reads_matrix, accumulates)                   \
+  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                       \
+  void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, void* y, const void* x, const void* values,  \
+                                          const void* pointers, const void* indices) {                     \
+    multiply_by_rows<semiring, reads_matrix, accumulates>(end - first, as<semiring::result>(y), as<v>(x),  \
+                                                          as<v>(values), as<p>(pointers), as<i>(indices)); \
   }
-#define OZR_EXPORT_COLUMNS(p, i, v, kernel, operation, semiring, reads_matrix)                            \
-  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                      \
-  void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, void* y, const void* x, const void* values, \
-                                          const void* pointers, const void* indices) {                    \
-    multiply_columns<semiring, reads_matrix>(end - first, OZR_ARRAYS(semiring::result, p, i, v));         \
+#define OZR_EXPORT_COLUMNS(p, i, v, kernel, operation, semiring, reads_matrix)                              \
+  OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                                                        \
+  void OZR_GRAPH_NAME(operation, p, i, v)(i64 first, i64 end, void* y, const void* x, const void* values,   \
+                                          const void* pointers, const void* indices) {                      \
+    multiply_columns<semiring, reads_matrix>(end - first, as<semiring::result>(y), as<v>(x), as<v>(values), \
+                                             as<p>(pointers), as<i>(indices));                              \
   }
 #define OZR_ROWS(...) OZR_GRAPH_TYPES(OZR_EXPORT_ROWS, __VA_ARGS__)
 #define OZR_COLUMNS(...) OZR_GRAPH_TYPES(OZR_EXPORT_COLUMNS, __VA_ARGS__)
