@@ -89,7 +89,9 @@ status multiply_dense(const dense_kernels& kernels, const vector_product& produc
   const bool by_rows = rows.complete();
   const compressed_form form = by_rows ? rows : a.columns();
   if (!form.complete()) return status::failed;
-  if (!form.has_arrays() || !is_index(form.pointers.type())) return status::invalid;
+  if (!form.has_arrays() || !is_index(form.pointers.type()) || !is_index(form.indices.type())) {
+    return status::invalid;
+  }
   const type_code type = x.values.type();
   if (!a.values_ignored && type != form.values.type()) return status::unsupported;
   if (kernels.reads_own_type_only && type != kernels.result) return status::unsupported;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "src/graph/records.h"
 #include "tests/graph/graphs.h"
 
@@ -245,6 +247,90 @@ TEST(Mxm, AppliesDenseMasks) {
   }
 }
 
+// Rows of every length, over columns with numbers of many digits.
+TEST(Mxm, OrdersLongRows) {
+  const std::int64_t wide = 3000000;
+  matrix_model a{4, {{{0, 1.0}, {1, 2.0}, {2, 1.0}, {3, 3.0}}, {{1, 1.0}}, {{2, 1.0}, {3, 1.0}}}},
+      b{wide, lines(4)};
+  for (std::int64_t j = 0; j < 60; ++j) {
+    b.rows[0][wide - 1 - j * j] = 1;
+    b.rows[1][j * 50000 % wide] = 2;
+    if (j < 20) b.rows[2][j * 100000] = 3;
+  }
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_INT64);
+  const array_types types{type_code::int32, type_code::int64, type_code::int64};
+  line_arrays rows(b.rows, types);
+  const matrix_handle right;
+  ASSERT_EQ(ozr_graph_matrix_set_csr_internal(right, 4, wide, rows.pointers.data(), 1, rows.indices.data(), 2,
+                                              rows.values.data(), 2),
+            0);
+  const test_matrix left(a, types);
+  const matrix_handle c;
+  ASSERT_EQ(ozr_graph_mxm_internal(c, nullptr, 0, over.code, left, right, nullptr, 0, 0), 0);
+  EXPECT_EQ(read(c, type_code::int64), multiply(over, a, b));
+}
+
+// The caller's pointers say whether rows or columns are wanted.
+TEST(Mxm, FillsColumnsInPhases) {
+  const matrix_model a = random_matrix(12, 15, 0.3, 16), b = random_matrix(15, 9, 0.3, 17);
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const matrix_model expected = multiply(over, a, b);
+  const test_matrix left(a, {}, forms::both), right(b, {}, forms::both);
+  std::int64_t pointers[10] = {};
+  std::int32_t indices[108];
+  float values[108];
+  const matrix_handle c;
+  const auto attach = [&](void* index, void* value) {
+    return ozr_graph_matrix_set_csc_internal(c, 12, 9, pointers, 2, index, 1, value, 3);
+  };
+  ASSERT_EQ(attach(nullptr, nullptr), 0);
+  ASSERT_EQ(ozr_graph_mxm_internal(c, nullptr, 0, over.code, left, right, nullptr, OZR_GRAPH_FIRST_PHASE, 0),
+            0);
+  EXPECT_EQ(ozr_graph_mxm_internal(c, nullptr, 0, over.code, left, right, nullptr, OZR_GRAPH_FIRST_PHASE, 0),
+            OZR_GRAPH_INVALID);
+  ASSERT_EQ(pointers[9], expected.entries());
+  ASSERT_EQ(attach(indices, values), 0);
+  ASSERT_EQ(ozr_graph_mxm_internal(c, nullptr, 0, over.code, left, right, nullptr, OZR_GRAPH_SECOND_PHASE, 0),
+            0);
+  EXPECT_EQ(read(c, type_code::fp32), expected);
+}
+
+TEST(Mxm, SecondPhaseAtAMaskChecksItAndMayLeaveValuesOut) {
+  const matrix_model a = random_matrix(8, 8, 0.4, 18);
+  const array_types types{type_code::int64, type_code::int64, type_code::int32};
+  const test_matrix left(a, types), mask(random_matrix(8, 8, 0.4, 19), types);
+  const descriptor_handle without_values;
+  without_values->output = ozr::graph::structural_bit;
+  std::int64_t pointers[9] = {}, indices[64];
+  const matrix_handle c;
+  const auto run = [&](int request) {
+    return ozr_graph_mxm_internal(c, mask, 0, OZR_GRAPH_PLUS_TIMES_INT32, left, left, without_values, request,
+                                  0);
+  };
+  ASSERT_EQ(ozr_graph_matrix_set_csr_internal(c, 8, 8, pointers, 2, nullptr, 0, nullptr, 0), 0);
+  ASSERT_EQ(run(OZR_GRAPH_FIRST_PHASE), 0);
+  ASSERT_EQ(ozr_graph_matrix_set_csr_internal(c, 8, 8, nullptr, 0, indices, 2, nullptr, 0), 0);
+  ++pointers[3];
+  EXPECT_EQ(run(OZR_GRAPH_SECOND_PHASE), OZR_GRAPH_INVALID);
+  --pointers[3];
+  EXPECT_EQ(run(OZR_GRAPH_SECOND_PHASE), 0);
+  const matrix_handle whole;
+  ASSERT_EQ(ozr_graph_mxm_internal(whole, mask, 0, OZR_GRAPH_PLUS_TIMES_INT32, left, left, nullptr, 0, 0), 0);
+  EXPECT_EQ(pointers[8], whole->entries);
+  EXPECT_TRUE(std::equal(indices, indices + pointers[8], whole->arrays[0].indices.as<std::int64_t>()));
+}
+
+// The mask is A as it is stored, not as it is read.
+TEST(Mxm, MaskMayBeATransposedOperand) {
+  const matrix_model a = random_matrix(20, 20, 0.3, 20);
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_INT32);
+  const test_matrix left(a, {type_code::int64, type_code::int64, type_code::int32});
+  const descriptor_handle turned = settings({{OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_TRANSPOSED}});
+  const matrix_handle c;
+  ASSERT_EQ(ozr_graph_mxm_internal(c, left, 0, over.code, left, left, turned, 0, 0), 0);
+  EXPECT_EQ(read(c, type_code::int32), masked(multiply(over, a.transposed(), a), a, false, false));
+}
+
 // The result replaces an operand, and serves as the next one, also when it is empty.
 TEST(Mxm, ResultsAreOperands) {
   const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
@@ -258,6 +344,39 @@ TEST(Mxm, ResultsAreOperands) {
     EXPECT_EQ(read(a, type_code::fp32), expected);
   }
   EXPECT_EQ(expected.entries(), 0);
+}
+
+// The drivers behind the front door, for callers that choose by themselves.
+TEST(Mxm, DriversAgreeWithTheFrontDoor) {
+  const matrix_model a = random_matrix(15, 15, 0.3, 21), place = random_matrix(15, 15, 0.5, 22);
+  const struct {
+    int code;
+    decltype(&ozr_graph_mxm_plus_times_fp32_dispatch_thr) dispatch;
+    decltype(&ozr_graph_mxm_plus_times_fp32_gus_thr) by_rows;
+    decltype(&ozr_graph_mxm_plus_times_fp32_dot_thr) at_mask;
+  } drivers[] = {
+#define DRIVERS(name, dot) ozr_graph_mxm_##name##_dispatch_thr, ozr_graph_mxm_##name##_gus_thr, dot
+      {OZR_GRAPH_PLUS_TIMES_FP32, DRIVERS(plus_times_fp32, ozr_graph_mxm_plus_times_fp32_dot_thr)},
+      {OZR_GRAPH_PLUS_TIMES_INT32, DRIVERS(plus_times_int32, ozr_graph_mxm_plus_times_int32_dot_thr)},
+      {OZR_GRAPH_PLUS_TIMES_INT64, DRIVERS(plus_times_int64, ozr_graph_mxm_plus_times_int64_dot_thr)},
+      {OZR_GRAPH_ANY_PAIR_BOOL, DRIVERS(any_times_bl, nullptr)}};
+#undef DRIVERS
+  for (const auto& driver : drivers) {
+    SCOPED_TRACE(testing::Message() << "semiring " << driver.code);
+    const semiring over = with_code(driver.code);
+    const array_types types{type_code::int64, type_code::int64, over.result};
+    const test_matrix left(a, types), mask(place, types);
+    const matrix_model expected = multiply(over, a, a);
+    const matrix_handle c;
+    ASSERT_EQ(driver.dispatch(c, nullptr, 0, left, left, nullptr, 0, 0), 0);
+    EXPECT_EQ(read(c, over.result), expected);
+    ASSERT_EQ(driver.by_rows(c, nullptr, 0, left, left, nullptr, 0), 0);
+    EXPECT_EQ(read(c, over.result), expected);
+    EXPECT_EQ(driver.by_rows(c, mask, 0, left, left, nullptr, 0), OZR_GRAPH_UNSUPPORTED);
+    if (!driver.at_mask) continue;
+    ASSERT_EQ(driver.at_mask(c, mask, 0, left, left, nullptr, 0), 0);
+    EXPECT_EQ(read(c, over.result), masked(expected, place, false, false));
+  }
 }
 
 TEST(Mxm, RefusesWhatItCannotMultiply) {

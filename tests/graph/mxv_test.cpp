@@ -166,7 +166,9 @@ TEST(Mxv, MasksProductsOfSparseVectors) {
   const descriptor_handle complement = settings({{OZR_GRAPH_MASK, OZR_GRAPH_COMPLEMENT}});
   for (const semiring& over : semirings) {
     if (!over.sparse) continue;
-    for (const vector_model& x : {vector_model{300, {{2, 3.0}}}, random_vector(300, 0.5, 8)}) {
+    for (const vector_model& x : {vector_model{300, {{2, 3.0}}},
+                                  {300, {{2, 1.0}, {5, 2.0}, {11, 1.0}, {70, 3.0}, {200, 1.0}}},
+                                  random_vector(300, 0.5, 8)}) {
       const vector_model whole = multiply(over, a, x);
       ASSERT_GT(whole.entries.size(), 1u);
       for (const type_code index : index_types) {
@@ -342,6 +344,20 @@ TEST(Mxv, PreparationAndThreadsChangeNoResult) {
   }
 }
 
+// A row that is summed up in several pieces, beside one that isn't.
+TEST(Mxv, SumsUpLongRows) {
+  matrix_model a = random_matrix(3, 9000, 0.001, 17);
+  for (std::int64_t j = 0; j < 9000; j += 2) a.rows[1][j] = static_cast<double>(j % 5) - 2;
+  const vector_model x = random_vector(9000, 1, 18);
+  for (const int code : {OZR_GRAPH_PLUS_TIMES_INT32, OZR_GRAPH_MIN_PLUS_INT32}) {
+    const test_matrix matrix(a, {type_code::int32, type_code::int32, type_code::int32});
+    const test_vector factor(x, type_code::int32, type_code::int32, true);
+    const vector_handle w;
+    ASSERT_EQ(multiply(w, with_code(code), matrix, factor), 0);
+    EXPECT_EQ(read(w, type_code::int32), multiply(with_code(code), a, x));
+  }
+}
+
 // Rows 1 and 3 are empty.
 struct small_problem {
   const matrix_model a{3, {{{0, 2.0}, {2, 1.0}}, {}, {{1, 3.0}}, {}}};
@@ -421,7 +437,8 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
       wide_indices(model, {type_code::int64, type_code::int64, type_code::fp32}),
       doubles(model, {type_code::int64, type_code::int32, type_code::fp64});
   const vector_model all = random_vector(5, 1, 14);
-  const test_vector x(all, usual.index, usual.value, true), sparse_x(all, usual.index, usual.value, false),
+  const test_vector x(all, usual.index, usual.value, true), sized(all, usual.index, usual.value, true),
+      sparse_x(all, usual.index, usual.value, false),
       long_x(random_vector(6, 1, 15), usual.index, usual.value, true),
       integers(all, usual.index, type_code::int32, true),
       sparse_mask({5, {{1, 1.0}}}, usual.index, usual.value, false),
@@ -447,8 +464,9 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
       {"sparse mask of dense x", w, sparse_mask, 0, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
       {"dense mask that would be read", w, x, 0, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
       {"accumulator without values", w, nullptr, 1, second, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
-      {"accumulator of another semiring", x, nullptr, 1, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
-      {"unknown accumulator", x, nullptr, 2, second, a, long_x, 0, 0, OZR_GRAPH_INVALID},
+      {"accumulator into x", x, nullptr, 1, second, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"accumulator of another semiring", sized, nullptr, 1, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
+      {"unknown accumulator", sized, nullptr, 2, second, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
       {"type of w", integers, nullptr, 0, plus, a, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
       {"type of the matrix", w, nullptr, 0, plus, doubles, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
       {"type of a matrix that isn't read", w, nullptr, 0, any, doubles, x, 0, 0, OZR_GRAPH_UNSUPPORTED},
@@ -495,6 +513,26 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
   }
   EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE), 0);
   EXPECT_EQ(read(w, type_code::fp32), multiply(with_code(plus), model, all));
+}
+
+// The drivers behind the front doors, for callers that choose by themselves.
+TEST(Mxv, DriversAgreeWithTheFrontDoor) {
+  const matrix_model a = random_matrix(20, 20, 0.3, 19);
+  const vector_model x = random_vector(20, 1, 20);
+  for (const type_code type : {type_code::fp32, type_code::int32}) {
+    const bool is_float = type == type_code::fp32;
+    const semiring over = with_code(is_float ? OZR_GRAPH_PLUS_TIMES_FP32 : OZR_GRAPH_PLUS_TIMES_INT32);
+    const test_matrix matrix(a, {type_code::int64, type_code::int32, type});
+    const test_vector dense_x(x, type_code::int32, type, true), sparse_x(x, type_code::int32, type, false);
+    const vector_handle from_dense, from_sparse;
+    auto* const driver = is_float ? ozr_graph_mxv_plus_times_fp32_thr : ozr_graph_mxv_plus_times_int32_thr;
+    ASSERT_EQ(driver(from_dense, nullptr, 0, matrix, dense_x, nullptr, 0, 0), 0);
+    EXPECT_EQ(read(from_dense, type), multiply(over, a, x));
+    if (!is_float) continue;
+    ASSERT_EQ(ozr_graph_mxspv_plus_times_fp32_thr(from_sparse, nullptr, 0, matrix, sparse_x, nullptr, 0, 0),
+              0);
+    EXPECT_EQ(read(from_sparse, type), multiply(over, a, x));
+  }
 }
 
 }  // namespace
