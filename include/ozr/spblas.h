@@ -1,0 +1,97 @@
+/* Classic sparse BLAS: products and solves with sparse matrices, on the calling thread.
+ *
+ * All arguments come by reference. An operation letter is "N" for A, "T" for its transpose, or "C" for its
+ * conjugate transpose. A descriptor has four letters:
+ *
+ *   1  "G" general, "S" symmetric, "H" Hermitian, "T" triangular, "A" antisymmetric, "D" diagonal
+ *   2  "L" or "U": the triangle that is stored, or that counts
+ *   3  "N" or "U": the diagonal is stored, or all ones
+ *   4  "F" for indices from 1 and dense matrices by columns, "C" for indices from 0 and dense matrices by
+ * rows
+ *
+ * Names with cspblas_ count from 0. */
+#ifndef OZR_SPBLAS_H
+#define OZR_SPBLAS_H
+
+#include "types.h"
+
+OZR_BEGIN_DECLARATIONS
+
+/* Expands X(letter, type, width, integer): every element type with 64-bit integers, whose routines have no
+ * width in their names, and with 32-bit ones. */
+#define OZR_FOR_ALL_WIDTHS(X)        \
+  X(s, float, , int64_t)             \
+  X(d, double, , int64_t)            \
+  X(c, ozr_complex8, , int64_t)      \
+  X(z, ozr_complex16, , int64_t)     \
+  X(s, float, lp64_, int32_t)        \
+  X(d, double, lp64_, int32_t)       \
+  X(c, ozr_complex8, lp64_, int32_t) \
+  X(z, ozr_complex16, lp64_, int32_t)
+
+/* Compressed rows (CSR) or columns (CSC): the indices of a row's entries, and where each row starts and ends.
+ *
+ *   mv  y := alpha op(A) x + beta y            sv  y := alpha inv(op(A)) x
+ *   mm  C := alpha op(A) B + beta C            sm  C := alpha inv(op(A)) B */
+#define OZR_DECLARE(p, T, w, I, format)                                                                  \
+  OZR_API void ozr_spblas_##w##ozr_##p##format##mv(                                                      \
+      const char* trans, const I* m, const I* k, const T* alpha, const char* descr, const T* values,     \
+      const I* indices, const I* start, const I* end, const T* x, const T* beta, T* y);                  \
+  OZR_API void ozr_spblas_##w##ozr_##p##format##mm(                                                      \
+      const char* trans, const I* m, const I* n, const I* k, const T* alpha, const char* descr,          \
+      const T* values, const I* indices, const I* start, const I* end, const T* b, const I* ldb,         \
+      const T* beta, T* c, const I* ldc);                                                                \
+  OZR_API void ozr_spblas_##w##ozr_##p##format##sv(const char* trans, const I* m, const T* alpha,        \
+                                                   const char* descr, const T* values, const I* indices, \
+                                                   const I* start, const I* end, const T* x, T* y);      \
+  OZR_API void ozr_spblas_##w##ozr_##p##format##sm(                                                      \
+      const char* trans, const I* m, const I* n, const T* alpha, const char* descr, const T* values,     \
+      const I* indices, const I* start, const I* end, const T* b, const I* ldb, T* c, const I* ldc);
+#define OZR_DECLARE_CSR(p, T, w, I) OZR_DECLARE(p, T, w, I, csr) OZR_DECLARE(p, T, w, I, csc)
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_CSR)
+#undef OZR_DECLARE_CSR
+#undef OZR_DECLARE
+
+/* Square CSR matrices with one array of row pointers:
+ *
+ *   gemv  y := op(A) x        symv  y := A x, A symmetric        trsv  y := inv(op(A)) x, A triangular */
+#define OZR_DECLARE(p, T, w, I, name)                                                                        \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##csrgemv(const char* trans, const I* m, const T* a,             \
+                                                      const I* ia, const I* ja, const T* x, T* y);           \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##csrsymv(const char* uplo, const I* m, const T* a, const I* ia, \
+                                                      const I* ja, const T* x, T* y);                        \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##csrtrsv(const char* uplo, const char* trans, const char* diag, \
+                                                      const I* m, const T* a, const I* ia, const I* ja,      \
+                                                      const T* x, T* y);
+#define OZR_DECLARE_CSR(p, T, w, I) OZR_DECLARE(p, T, w, I, ) OZR_DECLARE(p, T, w, I, cspblas_)
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_CSR)
+#undef OZR_DECLARE_CSR
+#undef OZR_DECLARE
+
+/* Two CSR matrices, with indices from 1. A is m by n.
+ *
+ *   csradd      C := A + beta op(B)
+ *   csrmultcsr  C := op(A) B, where C has k columns
+ *   csrmultd    the same with a dense C, by columns
+ *
+ * Request 1 gives the row pointers ic alone, request 2 then fills in jc and c, and request 0 does both,
+ * within nzmax entries. info is 0, or the first row that doesn't fit, or -2 when there is no memory. For
+ * csrmultcsr, sort tells whose rows to sort first: 1 A, 2 B, 3 both, and with 4, 5, 6 and 7 (none) to leave
+ * the rows of C as they come. */
+#define OZR_DECLARE_CSR(p, T, w, I)                                                                          \
+  OZR_API void ozr_spblas_##w##ozr_##p##csradd(const char* trans, const I* request, const I* sort,           \
+                                               const I* m, const I* n, const T* a, const I* ja, const I* ia, \
+                                               const T* beta, const T* b, const I* jb, const I* ib, T* c,    \
+                                               I* jc, I* ic, const I* nzmax, I* info);                       \
+  OZR_API void ozr_spblas_##w##ozr_##p##csrmultcsr(                                                          \
+      const char* trans, const I* request, const I* sort, const I* m, const I* n, const I* k, T* a, I* ja,   \
+      const I* ia, T* b, I* jb, const I* ib, T* c, I* jc, I* ic, const I* nzmax, I* info);                   \
+  OZR_API void ozr_spblas_##w##ozr_##p##csrmultd(const char* trans, const I* m, const I* n, const I* k,      \
+                                                 const T* a, const I* ja, const I* ia, const T* b,           \
+                                                 const I* jb, const I* ib, T* c, const I* ldc);
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_CSR)
+#undef OZR_DECLARE_CSR
+
+OZR_END_DECLARATIONS
+
+#endif

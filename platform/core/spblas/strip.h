@@ -1,0 +1,151 @@
+// A few neighbouring columns of one row of a dense matrix, held in vector registers. Products with sparse
+// matrices work on one strip at a time: each sparse entry then costs a handful of instructions, in both
+// layouts.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+#include "platform/core/spblas/request.h"
+#include "src/runtime/element.h"
+
+namespace ozr_core::spblas {
+
+using ozr::is_complex;
+using ozr::real_of;
+
+// Calls visit(line, k) for some rows and columns of a dense matrix, in the order of memory: the element lies
+// at matrix[line * ld + k], whether the lines are its rows or its columns.
+template <class Visit>
+void for_each_element(bool by_rows, range rows, range columns, const Visit& visit) {
+  const range lines = by_rows ? rows : columns, along = by_rows ? columns : rows;
+  for (int64_t line = lines.begin; line < lines.end; ++line)
+    for (int64_t k = along.begin; k < along.end; ++k) visit(line, k);
+}
+
+template <class R, int N>
+struct lane_vector {
+  typedef R type __attribute__((vector_size(N * sizeof(R))));
+};
+template <class R>
+struct lane_vector<R, 1> {
+  using type = R;
+};
+
+// N elements of a row. Where they are neighbours in memory, a register holds as many as fit; else it holds
+// one.
+template <class T, int N, bool Neighbours>
+class strip {
+  using real = real_of<T>;
+  static constexpr int per_piece = Neighbours ? std::min<int>(N, std::max<int>(1, 32 / sizeof(T))) : 1;
+  static constexpr int pieces = N / per_piece;
+  static constexpr int lanes = per_piece * (is_complex<T> ? 2 : 1);
+  using piece = typename lane_vector<real, lanes>::type;
+
+ public:
+  // Elements that aren't neighbours lie `step` apart.
+  static strip load(const T* from, int64_t step) {
+    strip loaded;
+#pragma GCC unroll 8
+    for (int k = 0; k < pieces; ++k)
+      std::memcpy(&loaded.pieces_[k], from + k * (Neighbours ? per_piece : step), sizeof(piece));
+    return loaded;
+  }
+  void store(T* to, int64_t step) const {
+#pragma GCC unroll 8
+    for (int k = 0; k < pieces; ++k)
+      std::memcpy(static_cast<void*>(to + k * (Neighbours ? per_piece : step)), &pieces_[k], sizeof(piece));
+  }
+
+  void add(real factor, const strip& other) {
+#pragma GCC unroll 8
+    for (int k = 0; k < pieces; ++k) pieces_[k] += factor * other.pieces_[k];
+  }
+
+  void divide(T divisor) {
+    if constexpr (is_complex<T>) {
+      T elements[N];
+      std::memcpy(static_cast<void*>(elements), pieces_, sizeof pieces_);
+      for (T& element : elements) element /= divisor;
+      std::memcpy(pieces_, elements, sizeof pieces_);
+    } else {
+      for (piece& each : pieces_) each /= divisor;
+    }
+  }
+
+  // i times the strip: (re, im) becomes (-im, re).
+  strip turned() const {
+    strip result;
+    for (int k = 0; k < pieces; ++k) {
+      const piece from = pieces_[k];
+      piece to = from;
+      for (int i = 0; i < lanes; i += 2) {
+        to[i] = -from[i + 1];
+        to[i + 1] = from[i];
+      }
+      result.pieces_[k] = to;
+    }
+    return result;
+  }
+
+ private:
+  piece pieces_[pieces] = {};
+};
+
+// The sum of strips, each with a factor of its own. What real and imaginary parts of the factors contribute
+// is kept apart until the end: that saves an exchange of parts for each factor.
+template <class T, class Strip>
+class strip_sum {
+ public:
+  void add(T factor, const Strip& values) {
+    if constexpr (is_complex<T>) {
+      by_real_.add(factor.real(), values);
+      by_imaginary_.add(factor.imag(), values);
+    } else {
+      by_real_.add(factor, values);
+    }
+  }
+  Strip total() const {
+    Strip sum = by_real_;
+    if constexpr (is_complex<T>) sum.add(1, by_imaginary_.turned());
+    return sum;
+  }
+
+ private:
+  Strip by_real_, by_imaginary_;
+};
+
+// A strip that is added to many others, each time with another factor. A complex one is kept a second time,
+// turned, for the same reason.
+template <class T, class Strip>
+class addend {
+ public:
+  explicit addend(const Strip& values) : values_(values) {
+    if constexpr (is_complex<T>) turned_ = values.turned();
+  }
+  void add_to(Strip& sum, T factor) const {
+    if constexpr (is_complex<T>) {
+      sum.add(factor.real(), values_);
+      sum.add(factor.imag(), turned_);
+    } else {
+      sum.add(factor, values_);
+    }
+  }
+
+ private:
+  Strip values_, turned_;
+};
+
+// Calls body.operator()<N>(column) for strips that cover a range of columns, the widest first.
+template <int Widest, class Body>
+void for_each_strip(range columns, const Body& body) {
+  for (; columns.end - columns.begin >= Widest; columns.begin += Widest)
+    body.template operator()<Widest>(columns.begin);
+  if constexpr (Widest > 1) {
+    if (columns.begin < columns.end) for_each_strip<Widest / 2>(columns, body);
+  }
+}
+
+}  // namespace ozr_core::spblas
