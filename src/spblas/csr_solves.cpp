@@ -1,0 +1,76 @@
+// Solves with triangular and diagonal matrices in CSR and CSC. The right-hand sides go into the output,
+// multiplied by alpha, and are solved there. Only the diagonal kernels apply alpha themselves; the identity
+// needs none.
+#include "ozr/spblas.h"
+#include "src/spblas/csr.h"
+#include "src/spblas/dense_lines.h"
+
+namespace ozr::spblas {
+
+template <class T, class I>
+void csr_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I* columns, const I* start,
+            const I* end, const T* x, T* y) {
+  const bool divides = of.type == structure::diagonal && !of.unit;
+  load_scaled(vector_lines(y, m), divides ? T(1) : alpha, vector_lines(x, m));
+  if (of.type == structure::diagonal && of.unit) return;
+  const kernel_code code = call_for(op, of, alpha).code;
+  core::csr_sv_kernel<T, I>(code)(&m, &alpha, values, columns, start, end, y);
+}
+
+template <class T, class I>
+void csc_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I* rows, const I* start,
+            const I* end, const T* x, T* y) {
+  csr_sv(on_transpose(op), m, alpha, on_transpose(of), values, rows, start, end, x, y);
+}
+
+template <class T, class I>
+void csr_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* columns,
+            const I* start, const I* end, const T* b, I ldb, T* c, I ldc) {
+  const bool divides = of.type == structure::diagonal && !of.unit;
+  load_scaled(matrix_lines(c, m, n, ldc, of.zero_based), divides ? T(1) : alpha,
+              matrix_lines(b, m, n, ldb, of.zero_based));
+  if (of.type == structure::diagonal && of.unit) return;
+  const I other_base = 0;
+  const kernel_code code = call_for(op, of, alpha).code;
+  core::csr_sm_kernel<T, I>(code)(&m, &n, &alpha, values, columns, start, end, c, &ldc, &other_base);
+}
+
+template <class T, class I>
+void csc_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* rows, const I* start,
+            const I* end, const T* b, I ldb, T* c, I ldc) {
+  csr_sm(on_transpose(op), m, n, alpha, on_transpose(of), values, rows, start, end, b, ldb, c, ldc);
+}
+
+}  // namespace ozr::spblas
+
+using namespace ozr::spblas;
+
+#define OZR_EXPORT(p, T, w, I, format)                                                                       \
+  void ozr_spblas_##w##ozr_##p##format##sv(const char* trans, const I* m, const T* alpha, const char* descr, \
+                                           const T* values, const I* indices, const I* start, const I* end,  \
+                                           const T* x, T* y) {                                               \
+    format##_sv(parse_operation(csr_solves, descr, *trans), *m, *alpha, parse_matrix(csr_solves, descr),     \
+                values, indices, start, end, x, y);                                                          \
+  }                                                                                                          \
+  void ozr_spblas_##w##ozr_##p##format##sm(                                                                  \
+      const char* trans, const I* m, const I* n, const T* alpha, const char* descr, const T* values,         \
+      const I* indices, const I* start, const I* end, const T* b, const I* ldb, T* c, const I* ldc) {        \
+    format##_sm(parse_operation(csr_solves, descr, *trans), *m, *n, *alpha, parse_matrix(csr_solves, descr), \
+                values, indices, start, end, b, *ldb, c, *ldc);                                              \
+  }                                                                                                          \
+  template decltype(format##_sv<T, I>) format##_sv<T, I>;                                                    \
+  template decltype(format##_sm<T, I>) format##_sm<T, I>;
+
+#define OZR_EXPORT_SIMPLE(p, T, w, I, name, base)                                                           \
+  void ozr_spblas_##w##ozr_##name##p##csrtrsv(const char* uplo, const char* trans, const char* diag,        \
+                                              const I* m, const T* a, const I* ia, const I* ja, const T* x, \
+                                              T* y) {                                                       \
+    const char descr[] = {'T', *uplo, *diag, base};                                                         \
+    const T one = 1;                                                                                        \
+    ozr_spblas_##w##ozr_##p##csrsv(trans, m, &one, descr, a, ja, ia, ia + 1, x, y);                         \
+  }
+#define OZR_EXPORTS(p, T, w, I)                                    \
+  OZR_EXPORT(p, T, w, I, csr)                                      \
+  OZR_EXPORT(p, T, w, I, csc) OZR_EXPORT_SIMPLE(p, T, w, I, , 'F') \
+      OZR_EXPORT_SIMPLE(p, T, w, I, cspblas_, 'C')
+OZR_FOR_ALL_WIDTHS(OZR_EXPORTS)
