@@ -11,15 +11,17 @@ namespace {
 
 template <class P, class I>
 struct source_lines {
+  static constexpr std::int64_t base = 0;
   const P* pointers;
   const I* indices;
-  std::int64_t lines;
+  std::int64_t lines, width;
 
   range share(std::int64_t part, std::int64_t parts) const {
     return share_by_entries(part, parts, pointers, lines);
   }
-  range positions(std::int64_t line) const { return {pointers[line], pointers[line + 1]}; }
-  std::int64_t index(std::int64_t position) const { return indices[position]; }
+  std::int64_t begin(std::int64_t line) const { return pointers[line]; }
+  std::int64_t end(std::int64_t line) const { return pointers[line + 1]; }
+  std::int64_t column(std::int64_t position) const { return indices[position]; }
 };
 
 // V only has the width of the values; they may be null.
@@ -27,22 +29,18 @@ template <class P, class I, class V>
 status transpose_into(const compressed_form& target, const source_lines<P, I>& source, const V* values,
                       type_code value_type) {
   const std::int64_t entries = source.pointers[source.lines] - source.pointers[0];
+  const transposition<P, source_lines<P, I>> places(source, entries, thread_budget());
   workspace<P> pointers(target.lines() + 1, array_alignment);
   workspace<I> indices(entries, array_alignment);
   workspace<V> moved(values ? entries : 0, array_alignment);
-  if (!pointers || !indices || !moved) return status::no_memory;
-  switch (transpose_lines(source, entries, target.lines(), thread_budget(), pointers.data(),
-                          [&](std::int64_t from, std::int64_t to, std::int64_t line) {
-                            indices[to] = static_cast<I>(line);
-                            if (values) moved[to] = values[from];
-                          })) {
-    case transposition::no_memory:
-      return status::no_memory;
-    case transposition::index_outside:
-      return status::invalid;
-    case transposition::done:
-      break;
-  }
+  if (!places || !pointers || !indices || !moved) return status::no_memory;
+  if (!places.count_entries()) return status::invalid;
+  places.assign(pointers.data());
+  places.move_entries(false, [&](std::int64_t from, std::int64_t to, std::int64_t line) {
+    indices[to] = static_cast<I>(line);
+    if (values) moved[to] = values[from];
+  });
+
   if (target.narrow_indices.data() == target.indices.data()) target.narrow_indices.clear();
   target.pointers.adopt(pointers.release_to_owner(), code_of<P>);
   target.indices.adopt(indices.release_to_owner(), code_of<I>);
@@ -78,8 +76,9 @@ status build_form(const compressed_form& target, bool with_values, index_choice 
   return with_index_type(source.pointers.type(), [&]<class P>() {
     return with_index_type(indices.type(), [&]<class I>() {
       return with_moved_type(source.values.type(), [&]<class V>() {
-        return transpose_into(target, source_lines{source.pointers.as<P>(), indices.as<I>(), source.lines()},
-                              with_values ? source.values.as<V>() : nullptr, source.values.type());
+        return transpose_into(
+            target, source_lines{source.pointers.as<P>(), indices.as<I>(), source.lines(), source.width()},
+            with_values ? source.values.as<V>() : nullptr, source.values.type());
       });
     });
   });

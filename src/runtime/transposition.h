@@ -1,8 +1,8 @@
-// The transposition of a sparse matrix: its entries, line after line, are put into order by their index.
+// Transposition of sparse matrices.
 //
-// The lines are cut into parts of about equal numbers of entries. Each part counts its entries by index; from
-// these counts follows where each part's entries go in every line of the result, so that all parts can write
-// at once. The result is the same for any number of parts.
+// The lines are cut into parts of about equal numbers of entries. Each part counts its entries by column;
+// from these counts follows where each part's entries go in every line of the result, so that all parts can
+// write at once. The result is the same for any number of parts.
 #pragma once
 
 #include <algorithm>
@@ -17,81 +17,100 @@
 
 namespace ozr {
 
-// With fewer entries, starting a loop takes longer than it saves.
-constexpr std::int64_t least_shared_entries = 8192;
-
-enum class transposition { done, no_memory, index_outside };
-
-// `source` tells about the lines:
+// `Lines` tells about the matrix; positions and columns count from 0:
 //
-//   range share(part, parts)        the lines of a part
-//   range positions(line)           where a line's entries stand
-//   std::int64_t index(position)    must lie in [0, width)
+//   lines, width                     how many lines there are, and how many columns
+//   base                             from which offsets and indices count in the arrays
+//   share(part, parts)               the range of lines that a part gets
+//   begin(line), end(line)           the positions of a line's entries
+//   column(position)
 //
-// width + 1 offsets of the new lines come out in `start`, of type P. `move(from, to, line)` then takes every
-// entry to its place; entries of one line with the same index keep their order.
-template <class P, class Source, class Move>
-transposition transpose_lines(const Source& source, std::int64_t entries, std::int64_t width,
-                              std::int64_t parts, P* start, const Move& move) {
-  // Each part has a counter for every index: no more of them together than there are entries.
-  parts = entries < least_shared_entries
-              ? 1
-              : std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, parts);
-  workspace<P> places(parts * width);
-  workspace<std::int64_t> range_start(parts + 1);
-  if (!places || !range_start) return transposition::no_memory;
+// P is the type of line starts.
+template <class P, class Lines>
+class transposition {
+ public:
+  transposition(const Lines& lines, std::int64_t entries, std::int64_t threads)
+      : lines_(lines),
+        parts_(parts_for(entries, lines.width, threads)),
+        next_(parts_ * lines.width),
+        range_start_(parts_ + 1) {}
+  // False when memory was refused.
+  explicit operator bool() const { return next_ && range_start_; }
 
-  std::atomic<bool> outside{false};  // the end of the loop orders it
-  parallel_run(parts, [&](std::int64_t part) {
-    P* const count = places.data() + part * width;
-    std::fill_n(count, width, P{0});
-    const range own = source.share(part, parts);
-    for (std::int64_t line = own.begin; line < own.end; ++line) {
-      const range positions = source.positions(line);
-      for (std::int64_t from = positions.begin; from < positions.end; ++from) {
-        const std::int64_t index = source.index(from);
-        if (index < 0 || index >= width) return outside.store(true, std::memory_order_relaxed);
-        ++count[index];
+  // Comes first. False when an index lies outside the matrix.
+  bool count_entries() const {
+    std::atomic<bool> all_inside{true};  // the end of the loop orders it
+    parallel_run(parts_, [&](std::int64_t part) {
+      P* const count = next_of(part);
+      std::fill_n(count, lines_.width, P{0});
+      const range own = lines_.share(part, parts_);
+      for (std::int64_t line = own.begin; line < own.end; ++line) {
+        for (std::int64_t p = lines_.begin(line), end = lines_.end(line); p < end; ++p) {
+          const std::int64_t column = lines_.column(p);
+          if (column < 0 || column >= lines_.width) return all_inside.store(false, std::memory_order_relaxed);
+          ++count[column];
+        }
       }
-    }
-  });
-  if (outside.load(std::memory_order_relaxed)) return transposition::index_outside;
+    });
+    return all_inside.load(std::memory_order_relaxed);
+  }
 
-  // Counts become places: of the entries with one index those of the first part come first.
-  parallel_run(parts, [&](std::int64_t part) {
-    const range own = share(part, parts, width);
-    std::int64_t sum = 0;
-    for (std::int64_t other = 0; other < parts; ++other) {
-      const P* const count = places.data() + other * width;
-      sum = std::accumulate(count + own.begin, count + own.end, sum);
-    }
-    range_start[part + 1] = sum;
-  });
-  range_start[0] = 0;
-  std::partial_sum(range_start.begin(), range_start.end(), range_start.begin());
-  parallel_run(parts, [&](std::int64_t part) {
-    const range own = share(part, parts, width);
-    std::int64_t next = range_start[part];
-    for (std::int64_t index = own.begin; index < own.end; ++index) {
-      start[index] = static_cast<P>(next);
-      for (std::int64_t other = 0; other < parts; ++other) {
-        next += std::exchange(places[other * width + index], static_cast<P>(next));
+  // Turns the counts into places, and writes the width + 1 starts of the new lines. Of a column's entries
+  // those of the first part come first.
+  void assign(P* line_start) const {
+    parallel_run(parts_, [&](std::int64_t part) {
+      const range own = ozr::share(part, parts_, lines_.width);
+      std::int64_t sum = 0;
+      for (std::int64_t other = 0; other < parts_; ++other) {
+        sum = std::accumulate(next_of(other) + own.begin, next_of(other) + own.end, sum);
       }
-    }
-  });
-  start[width] = static_cast<P>(entries);
+      range_start_[part + 1] = sum;
+    });
+    range_start_[0] = 0;
+    std::partial_sum(range_start_.begin(), range_start_.end(), range_start_.begin());
+    parallel_run(parts_, [&](std::int64_t part) {
+      const range own = ozr::share(part, parts_, lines_.width);
+      std::int64_t next = range_start_[part];
+      for (std::int64_t column = own.begin; column < own.end; ++column) {
+        line_start[column] = static_cast<P>(next + lines_.base);
+        for (std::int64_t other = 0; other < parts_; ++other) {
+          next += std::exchange(next_of(other)[column], static_cast<P>(next));
+        }
+      }
+    });
+    line_start[lines_.width] = static_cast<P>(range_start_[parts_] + lines_.base);
+  }
 
-  parallel_run(parts, [&](std::int64_t part) {
-    P* const place = places.data() + part * width;
-    const range own = source.share(part, parts);
-    for (std::int64_t line = own.begin; line < own.end; ++line) {
-      const range positions = source.positions(line);
-      for (std::int64_t from = positions.begin; from < positions.end; ++from) {
-        move(from, std::int64_t{place[source.index(from)]++}, line);
+  // Calls move(from, to, line) for every entry, once. Entries that a line holds for one column keep their
+  // order, or come out reversed.
+  template <class Move>
+  void move_entries(bool reversed, const Move& move) const {
+    parallel_run(parts_, [&](std::int64_t part) {
+      P* const next = next_of(part);
+      const range own = lines_.share(part, parts_);
+      for (std::int64_t line = own.begin; line < own.end; ++line) {
+        const std::int64_t begin = lines_.begin(line), last = lines_.end(line) - 1;
+        for (std::int64_t p = begin; p <= last; ++p) {
+          const std::int64_t from = reversed ? last - (p - begin) : p;
+          move(from, std::int64_t{next[lines_.column(from)]++}, line);
+        }
       }
-    }
-  });
-  return transposition::done;
-}
+    });
+  }
+
+ private:
+  // Each part has a place for every column: no more of them together than there are entries.
+  static std::int64_t parts_for(std::int64_t entries, std::int64_t width, std::int64_t threads) {
+    if (entries < least_shared_entries) return 1;
+    return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, threads);
+  }
+  // One for each column: the place of its next entry from this part.
+  P* next_of(std::int64_t part) const { return next_.data() + part * lines_.width; }
+
+  const Lines& lines_;
+  const std::int64_t parts_;
+  workspace<P> next_;
+  workspace<std::int64_t> range_start_;  // entries in the columns before each part's share of them
+};
 
 }  // namespace ozr

@@ -8,9 +8,6 @@
 
 namespace ozr::sparse {
 
-// With less work than this, starting a loop takes longer than it saves.
-constexpr std::int64_t least_shared_entries = 8192;
-
 namespace detail {
 
 // Remembers for each thread that starts loops which worker had which rows, so that these find them in their

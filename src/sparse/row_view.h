@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "src/runtime/share.h"
 #include "src/sparse/records.h"
 
 namespace ozr::sparse {
@@ -58,6 +59,11 @@ struct row_view {
   }
   std::int64_t end(std::int64_t line) const { return begin(line) + length(line); }
   std::int64_t column(std::int64_t position) const { return col_index[position] - base; }
+
+  // The lines that a part gets, by their entries where that is quickly known.
+  range share(std::int64_t part, std::int64_t parts) const {
+    return contiguous ? share_by_entries(part, parts, row_start, lines) : ozr::share(part, parts, lines);
+  }
 
   // Entries of all lines. Quick where the lines lie one behind the other, else a pass over them.
   std::int64_t total() const {

@@ -1,83 +1,13 @@
-// The lines are cut into parts of about equal numbers of entries. Each part counts its entries by column;
-// from these counts follows where each part's entries go in every line of the result, so that all parts can
-// write at once.
 #include "src/sparse/transpose.h"
 
 #include <algorithm>
-#include <atomic>
-#include <numeric>
 #include <utility>
 
 #include "src/runtime/element.h"
-#include "src/runtime/share.h"
+#include "src/runtime/transposition.h"
 
 namespace ozr::sparse {
 namespace {
-
-// Where each part of the lines puts the entries of each column.
-template <class I>
-class entry_places {
- public:
-  entry_places(const row_view<I>& lines, std::int64_t parts)
-      : lines_(lines), parts_(parts), next_(parts * lines.width), range_start_(parts + 1) {}
-  explicit operator bool() const { return next_ && range_start_; }
-
-  range lines_of(std::int64_t part) const {
-    if (lines_.contiguous) return share_by_entries(part, parts_, lines_.row_start, lines_.lines);
-    return share(part, parts_, lines_.lines);
-  }
-  // One for each column: the place of its next entry from this part.
-  I* of(std::int64_t part) const { return next_.data() + part * lines_.width; }
-
-  // False when an index lies outside the matrix.
-  bool count_entries() const {
-    std::atomic<bool> all_inside{true};  // the end of the loop orders it
-    parallel_run(parts_, [&](std::int64_t part) {
-      I* const count = of(part);
-      std::fill_n(count, lines_.width, I{0});
-      const range own = lines_of(part);
-      for (std::int64_t line = own.begin; line < own.end; ++line) {
-        for (std::int64_t p = lines_.begin(line), end = lines_.end(line); p < end; ++p) {
-          const std::int64_t column = lines_.column(p);
-          if (column < 0 || column >= lines_.width) return all_inside.store(false, std::memory_order_relaxed);
-          ++count[column];
-        }
-      }
-    });
-    return all_inside.load(std::memory_order_relaxed);
-  }
-
-  // Turns the counts into places. Of a column's entries those of the first part come first.
-  void assign(I* row_start) const {
-    parallel_run(parts_, [&](std::int64_t part) {
-      const range own = share(part, parts_, lines_.width);
-      std::int64_t sum = 0;
-      for (std::int64_t other = 0; other < parts_; ++other) {
-        sum = std::accumulate(of(other) + own.begin, of(other) + own.end, sum);
-      }
-      range_start_[part + 1] = sum;
-    });
-    range_start_[0] = 0;
-    std::partial_sum(range_start_.begin(), range_start_.end(), range_start_.begin());
-    parallel_run(parts_, [&](std::int64_t part) {
-      const range own = share(part, parts_, lines_.width);
-      std::int64_t next = range_start_[part];
-      for (std::int64_t column = own.begin; column < own.end; ++column) {
-        row_start[column] = static_cast<I>(next + lines_.base);
-        for (std::int64_t other = 0; other < parts_; ++other) {
-          next += std::exchange(of(other)[column], static_cast<I>(next));
-        }
-      }
-    });
-    row_start[lines_.width] = static_cast<I>(range_start_[parts_] + lines_.base);
-  }
-
- private:
-  const row_view<I>& lines_;
-  const std::int64_t parts_;
-  workspace<I> next_;
-  workspace<std::int64_t> range_start_;  // entries in the columns before each part's share of them
-};
 
 // Element (r, c) of a block becomes element (c, r). That swap is the same in both block layouts.
 template <class T>
@@ -95,30 +25,18 @@ void transpose_block(const T* from, T* to, std::int64_t block_size, bool conjuga
 template <class I, class T>
 status transpose_arrays(const row_view<I>& lines, const T* values, bool conjugated, repeated_entries repeated,
                         std::int64_t parts, line_arrays<I, T>& result) {
-  const std::int64_t entries = lines.total(), columns = lines.width, size = lines.entry_size;
-  // Each part has a place for every column: no more of them together than there are entries.
-  parts = entries < least_shared_entries
-              ? 1
-              : std::clamp<std::int64_t>(entries / std::max<std::int64_t>(columns, 1), 1, parts);
-  const entry_places<I> places(lines, parts);
-  if (!places || !result.allocate(columns, entries, size, values != nullptr)) return status::no_memory;
+  const std::int64_t entries = lines.total(), size = lines.entry_size;
+  const transposition<I, row_view<I>> places(lines, entries, parts);
+  if (!places || !result.allocate(lines.width, entries, size, values != nullptr)) return status::no_memory;
   if (!places.count_entries()) return status::invalid;
   places.assign(result.row_start.data());
 
   const auto move_entries = [&](const auto& move_value) {
-    parallel_run(parts, [&](std::int64_t part) {
-      I* const next = places.of(part);
-      const range own = places.lines_of(part);
-      for (std::int64_t line = own.begin; line < own.end; ++line) {
-        const std::int64_t begin = lines.begin(line), last = lines.end(line) - 1;
-        for (std::int64_t p = begin; p <= last; ++p) {
-          const std::int64_t from = repeated == repeated_entries::reversed ? last - (p - begin) : p;
-          const std::int64_t to = next[lines.column(from)]++;
-          result.col_index[to] = static_cast<I>(line + lines.base);
-          move_value(from, to);
-        }
-      }
-    });
+    places.move_entries(repeated == repeated_entries::reversed,
+                        [&](std::int64_t from, std::int64_t to, std::int64_t line) {
+                          result.col_index[to] = static_cast<I>(line + lines.base);
+                          move_value(from, to);
+                        });
   };
   T* const moved = result.values.data();
   if (!values) {
