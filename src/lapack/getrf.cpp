@@ -21,6 +21,7 @@
 #include "src/core/gemm_kernels.h"
 #include "src/core/lapack.h"
 #include "src/core/progress.h"
+#include "src/lapack/block_columns.h"
 #include "src/lapack/packed_panels.h"
 #include "src/lapack/run_jobs.h"
 #include "src/lapack/task_graph.h"
@@ -34,104 +35,124 @@ namespace {
 template <class T>
 class block_lu final : public factorisation_steps {
  public:
-  block_lu(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::int64_t* ipiv, std::int64_t nb,
+  block_lu(std::int64_t m, T* a, std::int64_t lda, std::int64_t* ipiv, const block_columns& blocks,
            std::int64_t threads, const lu_sizes& sizes)
-      : m_(m), n_(n), a_(a), lda_(lda), ipiv_(ipiv), nb_(nb), threads_(threads), sizes_(sizes) {}
+      : m_(m), a_(a), lda_(lda), ipiv_(ipiv), blocks_(blocks), threads_(threads), sizes_(sizes) {}
 
-  std::int64_t block_columns() const { return (n_ - 1) / nb_ + 1; }
-  // Those that are applied as panels. What they leave, the last corner, is for finish().
-  std::int64_t panels() const { return (pivots() - 1) / nb_; }
   std::int64_t info() const { return info_; }
 
   // Lets the core keep panels packed for their updates.
-  void keep_packed() { packed_.emplace(m_ - nb_, nb_, a_, lda_); }
+  void keep_packed() { packed_.emplace(product(blocks_[0], blocks_[0], {blocks_[0].end, m_})); }
 
   // Factors a panel whose column is up to date. This and the updates work on one thread or share their work.
   [[nodiscard]] bool factor(std::int64_t panel, std::int64_t threads) {
-    const std::int64_t row = panel * nb_, below = row + nb_;
-    if (!factor_block(row, nb_, threads)) return false;
-    if (packed_) packed_->pack(panel, m_ - below, at(below, row), block_columns() - panel - 1);
+    const range columns = blocks_[panel];
+    if (!factor(columns, threads)) return false;
+    if (packed_)
+      packed_->pack(panel, product(columns, columns, {columns.end, m_}), blocks_.count() - panel - 1);
     return true;
   }
 
-  // Applies a panel to a run of block columns.
-  void apply(std::int64_t panel, range columns, std::int64_t threads) {
-    const std::int64_t row = panel * nb_, below = row + nb_;
-    const std::int64_t column = columns.begin * nb_, width = std::min(columns.end * nb_, n_) - column;
-    T* const u = at(row, column);
-    solve_rows(row, nb_, {column, column + width});
+  // Applies a panel to neighbouring block columns.
+  void apply(std::int64_t panel, range blocks, std::int64_t threads) {
+    const range diagonal = blocks_[panel], columns = blocks_[blocks];
+    solve_rows(diagonal, columns);
     const bool packed = packed_ && packed_->holds(panel);
-    parallel_run(threads, [&](std::int64_t part) {
-      const range rows = share(part, threads, m_ - below);
-      T* const l = at(below + rows.begin, row);
-      T* const c = at(below + rows.begin, column);
-      if (packed && packed_->multiply(panel, rows.size(), width, l, u, c)) return;
-      core::gemm(transpose::no, transpose::no, rows.size(), width, nb_, T(-1), l, lda_, u, lda_, T(1), c,
-                 lda_);
-    });
-    if (packed) packed_->leave(panel, m_ - below, width, at(below, row), u, at(below, column));
+    update(diagonal, columns, threads,
+           [&](const trailing_product<T>& part) { return packed && packed_->multiply(panel, part); });
+    if (packed) packed_->leave(panel, product(diagonal, columns, {diagonal.end, m_}));
   }
 
-  // Factors the corner and brings the rows of all panels into their final order. Columns right of the corner,
-  // in a wide matrix, have taken all panels and get their rows of U.
+  // Factors the corner and brings the rows of all panels into their final order. Columns behind the diagonal
+  // have taken all panels and get their rows of U.
   [[nodiscard]] bool finish() {
-    const std::int64_t corner = panels() * nb_, order = pivots() - corner;
-    if (!factor_block(corner, order, threads_)) return false;
-    const std::int64_t solves = n_ > pivots() ? threads_ : 0;
-    parallel_run(solves + panels(), [&](std::int64_t part) {
-      if (part < solves) {
-        const range columns = share(part, solves, n_ - pivots());
-        solve_rows(corner, order, {pivots() + columns.begin, pivots() + columns.end});
-      } else {
-        const std::int64_t panel = part - solves;
-        core::laswp(nb_, at(0, panel * nb_), lda_, (panel + 1) * nb_ + 1, pivots(), ipiv_);
-      }
+    const range corner = blocks_[blocks_.corner()];
+    if (!factor(corner, threads_)) return false;
+    parallel_pieces(threads_, blocks_.count(), [&](std::int64_t block) {
+      const range columns = blocks_[block];
+      if (columns.begin < corner.begin) interchange_rows({columns.end, corner.end}, columns);
+      if (columns.begin > corner.begin) solve_rows(corner, columns);
     });
     return true;
   }
 
  private:
-  std::int64_t pivots() const { return std::min(m_, n_); }
   T* at(std::int64_t row, std::int64_t column) const { return a_ + row + column * lda_; }
 
-  void update(std::int64_t panel, std::int64_t column) override { apply(panel, {column, column + 1}, 1); }
+  void update(std::int64_t panel, std::int64_t block) override { apply(panel, {block, block + 1}, 1); }
   bool advance(std::int64_t panel) override {
     apply(panel, {panel + 1, panel + 2}, threads_);
     return factor(panel + 1, threads_);
   }
 
-  // Interchanges the rows of some columns as the panel that starts at `row` did, and makes their rows of U.
-  void solve_rows(std::int64_t row, std::int64_t order, range columns) {
-    core::laswp(columns.size(), at(0, columns.begin), lda_, row + 1, row + order, ipiv_);
-    core::trsm(side::left, triangle::lower, transpose::no, diagonal::unit, order, columns.size(), T(1),
-               at(row, row), lda_, at(row, columns.begin), lda_);
+  // Makes the interchanges of some pivots in some columns.
+  void interchange_rows(range pivots, range columns) const {
+    core::laswp(columns.size(), at(0, columns.begin), lda_, pivots.begin + 1, pivots.end, ipiv_);
   }
 
-  // Factors the columns that start on the diagonal in row `first`, down to the last row.
-  bool factor_block(std::int64_t first, std::int64_t width, std::int64_t threads) {
-    const std::int64_t m = m_ - first;
-    std::int64_t* const ipiv = ipiv_ + first;
-    std::int64_t zero_pivot = 0;
-    if (threads > 1 && width > sizes_.narrow_panel && m * width >= sizes_.shared_panel) {
+  // Gives columns the rows of U that belong to a factored part of the diagonal.
+  void solve_rows(range diagonal, range columns) const {
+    interchange_rows(diagonal, columns);
+    core::trsm(side::left, triangle::lower, transpose::no, diagonal::unit, diagonal.size(), columns.size(),
+               T(1), at(diagonal.begin, diagonal.begin), lda_, at(diagonal.begin, columns.begin), lda_);
+  }
+
+  // Some rows of the update that follows: A := A - L U.
+  trailing_product<T> product(range diagonal, range columns, range rows) const {
+    return {rows.size(),
+            columns.size(),
+            diagonal.size(),
+            at(rows.begin, diagonal.begin),
+            at(diagonal.begin, columns.begin),
+            at(rows.begin, columns.begin),
+            lda_};
+  }
+
+  // Shares the update among threads. `special` answers whether it has done a part in another way.
+  template <class Special>
+  void update(range diagonal, range columns, std::int64_t threads, const Special& special) const {
+    const std::int64_t below = m_ - diagonal.end;
+    parallel_run(threads, [&](std::int64_t part) {
+      const range rows = share(part, threads, below);
+      const trailing_product<T> p =
+          product(diagonal, columns, {diagonal.end + rows.begin, diagonal.end + rows.end});
+      if (special(p)) return;
+      core::gemm(transpose::no, transpose::no, p.rows, p.columns, p.inner, T(-1), p.a, lda_, p.b, lda_, T(1),
+                 p.c, lda_);
+    });
+  }
+
+  // Factors the rows from the diagonal down of some columns.
+  bool factor(range columns, std::int64_t threads) {
+    const std::int64_t rows = m_ - columns.begin, width = columns.size();
+    if (threads > 1 && width > sizes_.narrow_panel && rows * width >= sizes_.shared_panel) {
       // The left half updates the right one, which takes most of the time, on all threads that are free.
-      block_lu halves(m, width, at(first, first), lda_, ipiv, (width + 1) / 2, threads, sizes_);
-      if (!halves.factor(0, threads)) return false;
-      halves.apply(0, {1, halves.block_columns()}, threads);
-      if (!halves.finish()) return false;
-      zero_pivot = halves.info();
-    } else if (!core::getrf_local(m, width, at(first, first), lda_, ipiv, zero_pivot, first)) {
+      const std::int64_t middle = columns.begin + width / 2;
+      const range left{columns.begin, middle}, right{middle, columns.end};
+      if (!factor(left, threads)) return false;
+      solve_rows(left, right);
+      update(left, right, threads, [](const auto&) { return false; });
+      if (!factor(right, threads)) return false;
+      interchange_rows(right, left);
+      return true;
+    }
+    std::int64_t zero_pivot = 0;
+    std::int64_t* const ipiv = ipiv_ + columns.begin;
+    if (!core::getrf_local(rows, width, at(columns.begin, columns.begin), lda_, ipiv, zero_pivot,
+                           columns.begin)) {
       return false;
     }
-    if (info_ == 0 && zero_pivot > 0) info_ = first + zero_pivot;
-    for (std::int64_t i = 0; i < width; ++i) ipiv[i] += first;
+    if (info_ == 0 && zero_pivot > 0) info_ = columns.begin + zero_pivot;
+    for (std::int64_t i = 0; i < width; ++i) ipiv[i] += columns.begin;
     return true;
   }
 
-  const std::int64_t m_, n_;
+  const std::int64_t m_;
   T* const a_;
   const std::int64_t lda_;
   std::int64_t* const ipiv_;
-  const std::int64_t nb_, threads_;
+  const block_columns& blocks_;
+  const std::int64_t threads_;
   const lu_sizes& sizes_;
   std::int64_t info_ = 0;  // panels are factored one after another
   std::optional<packed_panels<T>> packed_;
@@ -154,18 +175,20 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   const bool by_graph = pivots >= sizes.task_graph;
   const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, by_graph ? -1 : -2);
   if (nb <= 1 || nb >= pivots) return sequential();
+  const block_columns blocks(pivots, n, nb);
+  if (!blocks) return sequential();
 
-  block_lu<T> lu(m, n, a, lda, ipiv, nb, threads, sizes);
+  block_lu<T> lu(m, a, lda, ipiv, blocks, threads, sizes);
   if (by_graph) {
-    lookahead_graph graph(lu.panels(), lu.block_columns());
+    lookahead_graph graph(blocks.corner(), blocks.count());
     if (!graph) return sequential();
     if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::kernel_version() >= 2) lu.keep_packed();
     return lu.factor(0, threads) && graph.run(lu) && lu.finish() ? lu.info() : core::kernel_failed;
   }
-  const workspace<std::int64_t> state(core::lu_progress::words(lu.block_columns()));
+  const workspace<std::int64_t> state(core::lu_progress::words(blocks.count()));
   if (!state) return sequential();
   const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
-  core::lu_progress progress(state.data(), threads, lu.block_columns(), lu.panels(), longest_run);
+  core::lu_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
   const auto do_job = [&](const core::lu_progress::job& job) {
     for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel)
       lu.apply(panel, job.columns, 1);

@@ -3,8 +3,7 @@
 //
 // Panels and block columns count from 1. Panel 1 is factored before anybody asks. The next panel goes out as
 // soon as its column is free: whoever gets it applies all panels that the column still lacks, then factors
-// it. Everybody else gets a run of neighbouring columns that lack the same panels, the leftmost first, so
-// that the columns of the next panels are ready early. One thread alone gets through everything.
+// it. Everybody else updates columns. One thread alone gets through everything.
 #include <algorithm>
 
 #include "include/ozr/types.h"
@@ -45,32 +44,39 @@ void commit(lu_progress& progress, const lu_job& job) {
   if (job.kind == panel) progress.factored = job.first_column;
 }
 
-lu_job take(lu_progress& progress, job_kind kind, int64_t first_column, int64_t last_column) {
-  const lu_job job{kind, progress.taken(first_column) + 1, progress.factored, first_column, last_column, {}};
+lu_job take(lu_progress& progress, job_kind kind, int64_t first_column, int64_t last_column,
+            int64_t last_panel) {
+  const lu_job job{kind, progress.taken(first_column) + 1, last_panel, first_column, last_column, {}};
   for (int64_t column = first_column; column <= last_column; ++column)
     progress.taken(column) = lu_progress::busy;
   ++progress.jobs;
   return job;
 }
 
+// Columns of the panels to come are kept up to date, so that the chain of panels runs ahead.
+constexpr int64_t columns_ahead = 4;
+
 lu_job assign(lu_progress& progress) {
   const int64_t next = progress.factored + 1;
-  if (next <= progress.panels && progress.taken(next) != lu_progress::busy)
-    return take(progress, panel, next, next);
-
   const auto waits = [&](int64_t column) {
     return progress.taken(column) != lu_progress::busy && progress.taken(column) < progress.factored;
   };
-  for (int64_t first = next; first <= progress.columns; ++first) {
-    if (!waits(first)) continue;
-    // Towards the end shorter runs keep all threads at work.
-    const int64_t fair_run = (progress.columns - first) / progress.threads + 1;
-    const int64_t end = std::min(first + std::min(progress.longest_run, fair_run), progress.columns + 1);
-    int64_t last = first;
-    while (last + 1 < end && progress.taken(last + 1) == progress.taken(first)) ++last;
-    return take(progress, update, first, last);
-  }
-  return {progress.jobs > 0 ? none_ready : all_done, 0, 0, 0, 0, {}};
+  if (next <= progress.panels && progress.taken(next) != lu_progress::busy)
+    return take(progress, panel, next, next, progress.factored);
+  for (int64_t column = next; column < std::min(next + columns_ahead, progress.columns + 1); ++column)
+    if (waits(column)) return take(progress, update, column, column, progress.factored);
+
+  // Of the others the ones that lag most, panel by panel.
+  int64_t first = 0;
+  for (int64_t column = next; column <= progress.columns; ++column)
+    if (waits(column) && (first == 0 || progress.taken(column) < progress.taken(first))) first = column;
+  if (first == 0) return {progress.jobs > 0 ? none_ready : all_done, 0, 0, 0, 0, {}};
+  // Towards the end shorter runs keep all threads at work.
+  const int64_t fair_run = (progress.columns - first) / progress.threads + 1;
+  const int64_t end = std::min(first + std::min(progress.longest_run, fair_run), progress.columns + 1);
+  int64_t last = first;
+  while (last + 1 < end && progress.taken(last + 1) == progress.taken(first)) ++last;
+  return take(progress, update, first, last, progress.taken(first) + 1);
 }
 
 }  // namespace
