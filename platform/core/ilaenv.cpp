@@ -19,18 +19,21 @@ struct rule {
   int64_t (*answer)(const sizes&);
 };
 
+// Blocks of whole vectors, as many as make up n, within limits.
+int64_t part_of(int64_t n, int64_t blocks, int64_t least, int64_t most) {
+  return std::clamp(n / blocks / 8 * 8, least, most);
+}
+
 constexpr rule rules[] = {
     // Whether one thread factors a matrix at least as fast as all of them.
     {"GETRF", 3, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 300; }},
-    // Width of a panel. The last size is -2 when threads ask for their jobs, -1 when a task graph holds them.
-    {"GETRF", 1, [](const sizes& s) -> int64_t { return s.n4 == -2 ? 64 : 192; }},
-    // Longest run of block columns that one job updates.
-    {"GETRF", 17, [](const sizes&) -> int64_t { return 4; }},
-    // Size of a tile, or of a matrix that one thread factors at least as fast as all of them. With -3 as the
-    // third size: the largest block in one job.
-    {"POTRF", 1, [](const sizes& s) -> int64_t { return s.n3 == -3   ? 256
-                                                        : s.n1 < 300 ? s.n1
-                                                                     : 64; }},
+    // Width of the first panels, and the longest run of block columns that one job updates. Narrow panels are
+    // soon done, wide ones make the products fast.
+    {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 48, 256); }},
+    {"GETRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
+    // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
+    // them. It is also the largest block in one job, which the third size -3 asks for.
+    {"POTRF", 1, [](const sizes& s) { return s.n1 < 300 ? s.n1 : part_of(s.n1, 11, 48, 512); }},
     // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.
     {"TRTRI", 1, [](const sizes&) -> int64_t { return 256; }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are

@@ -9,13 +9,12 @@
 
 namespace ozr::lapack {
 
-// Blocks along the diagonal, and behind its end the ones that a wide matrix has more.
-//
-// On the diagonal they get narrower: the updates of what is left are soon done there, and panels, each of
-// which waits for the one before it, must not take longer than these.
+// Blocks along the diagonal, and behind its end the ones that a wide matrix has more. On the diagonal they
+// get narrower: to the end, what is left has at least `least_blocks`, so that the threads share it out evenly
+// and none waits for long.
 class block_columns {
  public:
-  block_columns(std::int64_t diagonal, std::int64_t columns, std::int64_t widest) {
+  block_columns(std::int64_t diagonal, std::int64_t columns, std::int64_t widest, std::int64_t least_blocks) {
     const auto next = [&](std::int64_t start) {
       if (start >= diagonal) return std::min(start + widest, columns);
       const std::int64_t narrowest = std::min(least_width, widest);
@@ -45,8 +44,7 @@ class block_columns {
   range operator[](range blocks) const { return {starts_[blocks.begin], starts_[blocks.end]}; }
 
  private:
-  static constexpr std::int64_t least_blocks = 12;  // on the rest of the diagonal
-  static constexpr std::int64_t least_width = 32;   // narrower ones slow down the products
+  static constexpr std::int64_t least_width = 32;  // narrower ones slow down the products
 
   workspace<std::int64_t> starts_;
   std::int64_t corner_ = 0;

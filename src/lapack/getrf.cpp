@@ -175,7 +175,8 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   const bool by_graph = pivots >= sizes.task_graph;
   const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, by_graph ? -1 : -2);
   if (nb <= 1 || nb >= pivots) return sequential();
-  const block_columns blocks(pivots, n, nb);
+  constexpr std::int64_t least_blocks = 12;  // panels must not take longer than the updates of what is left
+  const block_columns blocks(pivots, n, nb, least_blocks);
   if (!blocks) return sequential();
 
   block_lu<T> lu(m, a, lda, ipiv, blocks, threads, sizes);

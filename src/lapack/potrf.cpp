@@ -12,6 +12,7 @@
 #include "src/core/blas.h"
 #include "src/core/lapack.h"
 #include "src/core/progress.h"
+#include "src/lapack/block_columns.h"
 #include "src/lapack/run_jobs.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/workspace.h"
@@ -23,8 +24,8 @@ namespace {
 template <class T>
 class block_cholesky {
  public:
-  block_cholesky(triangle uplo, std::int64_t n, T* a, std::int64_t lda, std::int64_t nb)
-      : uplo_(uplo), n_(n), a_(a), lda_(lda), nb_(nb) {}
+  block_cholesky(triangle uplo, T* a, std::int64_t lda, const block_columns& tiles)
+      : uplo_(uplo), a_(a), lda_(lda), tiles_(tiles) {}
 
   std::int64_t info() const { return info_; }
 
@@ -43,7 +44,7 @@ class block_cholesky {
 
  private:
   range elements(std::int64_t tile, std::int64_t count) const {
-    return {tile * nb_, std::min((tile + count) * nb_, n_)};
+    return tiles_[range{tile, std::min(tile + count, tiles_.count())}];
   }
   bool upper() const { return uplo_ == triangle::upper; }
   T* at(range i, range j) const {
@@ -86,9 +87,9 @@ class block_cholesky {
   }
 
   const triangle uplo_;
-  const std::int64_t n_;
   T* const a_;
-  const std::int64_t lda_, nb_;
+  const std::int64_t lda_;
+  const block_columns& tiles_;
   std::int64_t info_ = 0;  // diagonal blocks are factored one after another
 };
 
@@ -103,12 +104,13 @@ std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {
   const std::int64_t nb = core::tuning(1, name, option, n, threads, -1, 1);
   if (nb <= 1 || nb >= n) return core::potrf(uplo, n, a, lda);
   const std::int64_t largest_block = core::tuning(1, name, option, n, threads, -3, -1);
-  const std::int64_t tiles = (n - 1) / nb + 1;
-  const workspace<std::int64_t> state(core::cholesky_progress::words(tiles));
+  constexpr std::int64_t least_tiles = 3;  // on each side of what is left
+  const block_columns tiles(n, n, nb, least_tiles);
+  const workspace<std::int64_t> state(tiles ? core::cholesky_progress::words(tiles.count()) : -1);
   if (!state) return core::potrf(uplo, n, a, lda);
 
-  core::cholesky_progress progress(state.data(), threads, tiles, largest_block / nb);
-  block_cholesky<T> blocks(parse_triangle(*uplo), n, a, lda, nb);
+  core::cholesky_progress progress(state.data(), threads, tiles.count(), largest_block / nb);
+  block_cholesky<T> blocks(parse_triangle(*uplo), a, lda, tiles);
   static_cast<void>(run_jobs(threads, progress, [&](const auto& job) { return blocks.run(job); }));
   return blocks.info();
 }
