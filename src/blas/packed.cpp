@@ -13,10 +13,12 @@
 namespace ozr::blas {
 namespace {
 
-// Calls visit(range) for pieces of the given length that cover 0 to n in order.
+// Calls visit(range) for the blocks of a dimension in order.
 template <class Visit>
-void for_pieces(std::int64_t n, std::int64_t length, const Visit& visit) {
-  for (std::int64_t begin = 0; begin < n; begin += length) visit(range{begin, std::min(begin + length, n)});
+void each_block(std::int64_t length, std::int64_t block, const Visit& visit) {
+  for (std::int64_t begin = 0; begin < length; begin += block) {
+    visit(range{begin, std::min(begin + block, length)});
+  }
 }
 
 // to := alpha op(from). Elements of low precision keep their bits and have no alpha.
@@ -31,7 +33,7 @@ void copy(transpose trans, std::int64_t rows, std::int64_t columns, E alpha, con
     }
   };
   constexpr std::int64_t lines_in_cache = 64;  // that a transposed column is read from
-  for_pieces(rows, lines_in_cache, [&](range own) {
+  each_block(rows, lines_in_cache, [&](range own) {
     for (std::int64_t j = 0; j < columns; ++j) {
       E* const column = to + j * ld_to;
       if (trans == transpose::no) {
@@ -43,8 +45,8 @@ void copy(transpose trans, std::int64_t rows, std::int64_t columns, E alpha, con
   });
 }
 
-// Whether blocks serve a product better than a plain copy, which all threads can read. Where kernels for
-// narrow vectors or for wide ones run, thin products lose more by the copying than they gain.
+// Whether blocks serve a product better than a plain copy, which all threads can read. On processors with
+// vectors of 256 bits (class 5) and 512 bits (7) thin products don't gain by them.
 template <class T>
 bool blocks_pay(bool is_a, std::int64_t m, std::int64_t n, std::int64_t k) {
   const int processor = core::processor_class();
@@ -61,15 +63,11 @@ bool blocks_pay(bool is_a, std::int64_t m, std::int64_t n, std::int64_t k) {
          ((m > 128 || n > 128) && n > 1 && k > 1);
 }
 
-// Blocks of about equal size, none larger than the core likes them, and how far they reach together.
-struct blocking {
-  std::int64_t block, extent;
-};
-blocking cut(std::int64_t length, std::int64_t largest) {
+// The length of blocks of about equal size, none larger than the core likes them.
+std::int64_t even_block(std::int64_t length, std::int64_t largest) {
   constexpr std::int64_t granule = 4;  // lines that kernels compute together
   const std::int64_t blocks = (length + largest - 1) / largest;
-  const std::int64_t block = round_up((length + blocks - 1) / blocks, granule);
-  return {block, blocks * block};
+  return round_up((length + blocks - 1) / blocks, granule);
 }
 
 // F is the family of the products, E the element type of the operand or, for low precision, an integer of its
@@ -82,7 +80,6 @@ void pack(int kernel_version, char identifier, char letter, std::int64_t m, std:
   const transpose trans = parse_transpose<E>(letter);
   packed_header& header = packed_header::of(buffer);
   header.first_element = first_packed_element(buffer, sizeof(E));
-  header.is_b = !is_a;
   E* const to = static_cast<E*>(buffer) + header.first_element;
 
   if (kernel_version != 2 || !blocks_pay<E>(is_a, m, n, k)) {
@@ -97,14 +94,13 @@ void pack(int kernel_version, char identifier, char letter, std::int64_t m, std:
   gemm_kernel_map map{};
   thread.packed = 2;
   core::map_thread(thread, map);
-  const blocking cut_m = cut(m, map.m_block), cut_n = cut(n, map.n_block), cut_k = cut(k, map.k_block);
-  header.m_block = cut_m.block, header.m_extent = cut_m.extent;
-  header.n_block = cut_n.block, header.n_extent = cut_n.extent;
-  header.k_block = cut_k.block, header.k_extent = cut_k.extent;
+  header.m_block = even_block(m, map.m_block);
+  header.n_block = even_block(n, map.n_block);
+  header.k_block = even_block(k, map.k_block);
   // Each row of op(A) and column of op(B) becomes a column, in pieces of the inner block.
   const transpose upright = is_a ? (trans == transpose::no ? transpose::yes : transpose::no) : trans;
   const std::int64_t lines = is_a ? m : n;
-  for_pieces(k, header.k_block, [&](range inner) {
+  each_block(k, header.k_block, [&](range inner) {
     copy(upright, inner.size(), lines, alpha, at(upright, source, ld, inner.begin, 0), ld,
          to + inner.begin * lines, inner.size());
   });
@@ -163,15 +159,18 @@ void multiply_blocks(gemm_kernel_op<F> op, const operand<A>& a, const operand<B>
   thread.packed = 2;
   set_letters(op, a.trans, b.trans);
   core::map_thread(thread, info.map);
-  core::choose_kernels(op, describe(a.trans, a.data, a.ld, m, k), describe(b.trans, b.data, b.ld, k, n),
-                       describe(transpose::no, c, ldc, m, n), info);
+  const range first_rows{0, std::min(m, header.m_block)}, first_columns{0, std::min(n, header.n_block)};
+  const range first_inner{0, std::min(k, header.k_block)};
+  core::choose_kernels(op, a.part_of_a(m, first_rows, first_inner),
+                       b.part_of_b(n, first_inner, first_columns), describe(transpose::no, c, ldc, m, n),
+                       info);
   const gemm_kernel_op<F> whole = op;
-  for_pieces(m, header.m_block, [&](range rows) {
-    for_pieces(n, header.n_block, [&](range columns) {
+  each_block(m, header.m_block, [&](range rows) {
+    each_block(n, header.n_block, [&](range columns) {
       if constexpr (std::is_integral_v<C>) {
         op.co = result_offsets{result_offsets::parse(*op.offsetc), whole.co}.at(rows.begin, columns.begin);
       }
-      for_pieces(k, header.k_block, [&](range inner) {
+      each_block(k, header.k_block, [&](range inner) {
         op.beta = inner.begin == 0 ? whole.beta : 1;
         info.multiply(
             op, a.part_of_a(m, rows, inner), b.part_of_b(n, inner, columns),

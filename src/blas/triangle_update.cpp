@@ -19,7 +19,7 @@ void run(const triangle_update<T>& update, const Diagonal& diagonal) {
   if (n <= 0) return;
   const std::int64_t threads = thread_budget();
   if (threads > 1 && inner_dimension_is_worth_sharing(update) && core::kernel_version() == 2 &&
-      share_inner_dimension(update, threads)) {
+      !core::strict_reproducibility() && share_inner_dimension(update, threads)) {
     return;
   }
   for_pieces(n, n * n / 2 * k * product_count, [&](std::int64_t piece, std::int64_t pieces) {

@@ -1,6 +1,6 @@
 // An operand of matrix products that was packed once to serve several of them. It lies in a buffer of the
-// caller's: a header, and the elements behind a boundary of huge pages. The core tells the buffer's size and
-// makes plain copies, so that both sides include this file.
+// caller's: a header, and the elements behind a boundary of huge pages. The core tells callers how large the
+// buffer has to be, so that both sides include this file.
 #pragma once
 
 #include <cstddef>
@@ -19,20 +19,16 @@ struct packed_header {
     plain    // op(A) or op(B) column by column, with packed_ld between the columns
   };
 
-  std::int64_t first_element;  // counted from the start of the buffer
-  // Blocks of a product, and how far those of one part reach.
-  std::int64_t m_block, n_block, k_block;
-  std::int64_t m_extent, n_extent, k_extent;
-  std::int64_t gap_56[4];
-  std::int64_t is_b;
+  std::int64_t first_element;              // counted from the start of the buffer
+  std::int64_t m_block, n_block, k_block;  // in which products go over the operand
+  std::int64_t gap_32[8];
   format_type format;
 
   static packed_header& of(const void* buffer) {
     return *reinterpret_cast<packed_header*>(round_up(reinterpret_cast<std::int64_t>(buffer), 128));
   }
 };
-static_assert(offsetof(packed_header, k_extent) == 48 && offsetof(packed_header, is_b) == 88 &&
-              offsetof(packed_header, format) == 96);
+static_assert(offsetof(packed_header, format) == 96);
 
 inline constexpr std::int64_t huge_page = 1 << 21, packed_data_offset = 4096;
 
