@@ -27,8 +27,7 @@ struct gemm_kernel_matrix {
 static_assert(sizeof(gemm_kernel_matrix) == 80);
 static_assert(offsetof(gemm_kernel_matrix, order) == 48 && offsetof(gemm_kernel_matrix, address) == 72);
 
-template <class Matrix>
-Matrix block(Matrix matrix, range rows, range columns) {
+inline gemm_kernel_matrix block(gemm_kernel_matrix matrix, range rows, range columns) {
   matrix.data = matrix.address(rows.begin, columns.begin, &matrix);
   matrix.rows = rows.size();
   matrix.columns = columns.size();
