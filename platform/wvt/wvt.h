@@ -1,19 +1,18 @@
-/* The task scheduler: loops, reductions and tasks on worker threads that start with the first region.
- *
- * A region is a loop or a group of tasks that one thread waits for. The rules that callers build on:
- * - The waiting thread takes part, and it runs nothing but work of its own region and of regions opened
- * inside it. Locks, scratch memory and thread-local settings of a running body are therefore never met by
- * another one.
- * - A thread keeps its slot number, and no two threads of one region have the same.
- * - Simple and automatic loops hand out their pieces in ascending order, and a piece that has begun goes on
- * running. Their bodies may wait for work that a lower index does. Static and affinity loops place pieces, so
- * theirs may not.
- * - Every write of a region is visible to the thread that waited for it.
- * - Bodies don't throw: an exception that leaves one ends the process.
- *
- * Everything here is inline except the functions wvt_*, which are all that the library exports. */
-#ifndef WVT_WVT_H
-#define WVT_WVT_H
+// The task scheduler: loops, reductions and tasks on worker threads that start with the first region.
+//
+// A region is a loop or a group of tasks that one thread waits for. The rules that callers build on:
+// - The waiting thread takes part, and it runs nothing but work of its own region and of regions opened
+// inside it. Locks, scratch memory and thread-local settings of a running body are therefore never met by
+// another one.
+// - A thread keeps its slot number, and no two threads of one region have the same.
+// - Simple and automatic loops hand out their pieces in ascending order, and a piece that has begun goes on
+// running. Their bodies may wait for work that a lower index does. Static and affinity loops place pieces, so
+// theirs may not.
+// - Every write of a region is visible to the thread that waited for it.
+// - Bodies don't throw: an exception that leaves one ends the process.
+//
+// Everything here is inline except the functions wvt_*, which are all that the library exports.
+#pragma once
 
 #include <atomic>
 #include <cstddef>
@@ -40,11 +39,11 @@ extern "C" {
 int wvt_max_concurrency() noexcept;
 int wvt_current_slot() noexcept;
 void wvt_run_loop(const wvt::loop& loop) noexcept;
+void wvt_open(wvt::wait_context& tasks) noexcept;
+void wvt_close(wvt::wait_context& tasks) noexcept;
 void wvt_spawn(wvt::task& task, wvt::wait_context& tasks) noexcept;
-void wvt_execute(wvt::task& task, wvt::wait_context& tasks) noexcept;
 void wvt_wait(wvt::wait_context& tasks) noexcept;
 void wvt_release(wvt::wait_context& tasks, std::int64_t count) noexcept;
-void wvt_close(wvt::wait_context& tasks) noexcept;
 void wvt_mutex_wait(std::atomic<std::uint32_t>& state) noexcept;
 void wvt_mutex_wake(std::atomic<std::uint32_t>& state) noexcept;
 void* wvt_allocate(std::size_t bytes) noexcept;
@@ -54,21 +53,21 @@ void wvt_deallocate(void* block) noexcept;
 
 namespace wvt {
 
-/// How many threads may work on one region, at least 1. It doesn't change while the process runs.
+// How many threads may work on one region, at least 1. It doesn't change while the process runs.
 inline int max_concurrency() noexcept { return wvt_max_concurrency(); }
 
-/// The calling thread's number within its region, from 0 to max_concurrency() - 1.
+// The calling thread's number within its region, from 0 to max_concurrency() - 1.
 inline int current_slot() noexcept { return wvt_current_slot(); }
 
-/// Memory that starts on a cache line of its own; null when it is refused.
+// Memory that starts on a cache line of its own; null when it is refused.
 inline void* allocate(std::size_t bytes) noexcept { return wvt_allocate(bytes); }
 inline void deallocate(void* block) noexcept { wvt_deallocate(block); }
 
-/// Stops the region that it is handed to: pieces and tasks that haven't begun are skipped, running ones
-/// finish, and the region returns normally. It reaches that region alone, neither the ones around it nor
-/// those opened inside.
+// Stops the region that it is handed to: pieces and tasks that haven't begun are skipped, running ones
+// finish, and the region returns normally. It reaches that region alone, neither the ones around it nor
+// those opened inside.
 class context {
-public:
+ public:
   context() = default;
   context(const context&) = delete;
   context& operator=(const context&) = delete;
@@ -76,13 +75,13 @@ public:
   void cancel() noexcept { cancelled_.store(true, std::memory_order_relaxed); }
   bool cancelled() const noexcept { return cancelled_.load(std::memory_order_relaxed); }
 
-private:
+ private:
   std::atomic<bool> cancelled_{false};  // a request, not a message: it orders no other memory
 };
 
-/// For short sections that threads seldom meet in; works with std::lock_guard.
+// For short sections that threads seldom meet in; works with std::lock_guard.
 class mutex {
-public:
+ public:
   mutex() = default;
   mutex(const mutex&) = delete;
   mutex& operator=(const mutex&) = delete;
@@ -101,11 +100,11 @@ public:
 
   enum : std::uint32_t { free, taken, contended };
 
-private:
+ private:
   std::atomic<std::uint32_t> state_{free};
 };
 
-/// How a loop is cut and where its pieces run. Callers name one of the four kinds below.
+// How a loop is cut and where its pieces run. Callers name one of the four kinds below.
 struct partitioner {
   enum kind_type : std::uint32_t { in_order, automatic, placed };
 
@@ -115,33 +114,33 @@ struct partitioner {
       nullptr;  // for each piece the slot that ran it last; null when nothing is remembered
 };
 
-/// Pieces of at most the grain: with grain 1 every index is a call of its own.
+// Pieces of at most the grain: with grain 1 every index is a call of its own.
 struct simple_partitioner : partitioner {
   constexpr simple_partitioner() noexcept : partitioner{in_order} {}
 };
 
-/// Several pieces a thread, none shorter than half the grain: for bodies that like long ranges.
+// Several pieces a thread, none shorter than half the grain: for bodies that like long ranges.
 struct auto_partitioner : partitioner {
   constexpr auto_partitioner() noexcept : partitioner{automatic} {}
 };
 
-/// One piece a thread, of equal lengths, on the slots from the caller's on.
+// One piece a thread, of equal lengths, on the slots from the caller's on.
 struct static_partitioner : partitioner {
   constexpr static_partitioner() noexcept : partitioner{placed} {}
 };
 
-/// Remembers which slot ran each piece, and the next loop of the same length runs it there again where it
-/// can. Loops that run at the same time need one each. When its memory is refused, loops run as with the
-/// simple partitioner.
+// Remembers which slot ran each piece, and the next loop of the same length runs it there again where it
+// can. Loops that run at the same time need one each. When its memory is refused, loops run as with the
+// simple partitioner.
 class affinity_partitioner {
-public:
+ public:
   affinity_partitioner() = default;
   affinity_partitioner(const affinity_partitioner&) = delete;
   affinity_partitioner& operator=(const affinity_partitioner&) = delete;
   ~affinity_partitioner() { forget(); }
 
-  /// The slots that ran the pieces, 16 for each unit of concurrency, `no_slot` where none did; null before
-  /// the first loop.
+  // The slots that ran the pieces, 16 for each unit of concurrency, `no_slot` where none did; null before
+  // the first loop.
   const std::uint16_t* slots() const noexcept { return slots_; }
   std::uint64_t slot_count() const noexcept { return slot_count_; }
 
@@ -151,9 +150,9 @@ public:
     slot_count_ = 0;
   }
 
-  /// What the next loop works with.
+  // What the next loop works with.
   operator partitioner() noexcept {
-    const std::uint64_t wanted = 16 * static_cast<std::uint64_t>(max_concurrency());
+    const std::uint64_t wanted = pieces_per_slot * static_cast<std::uint64_t>(max_concurrency());
     if (slot_count_ != wanted) {
       forget();
       slots_ = static_cast<std::uint16_t*>(allocate(wanted * sizeof *slots_));
@@ -165,13 +164,14 @@ public:
   }
 
   static constexpr std::uint16_t no_slot = 0xffff;
+  static constexpr int pieces_per_slot = 16;
 
-private:
+ private:
   std::uint16_t* slots_ = nullptr;
   std::uint64_t slot_count_ = 0;
 };
 
-/// A loop as the scheduler sees it: the body is a function and an address.
+// A loop as the scheduler sees it: the body is a function and an address.
 struct loop {
   void (*run)(const void* body, std::int64_t begin, std::int64_t end) noexcept;
   const void* body;
@@ -180,8 +180,8 @@ struct loop {
   const context* stop;  // may be null
 };
 
-/// Calls body(begin, end) for pieces that cover [first, last) exactly once, and returns when all have
-/// finished. A range no longer than the grain is a plain call on the calling thread.
+// Calls body(begin, end) for pieces that cover [first, last) exactly once, and returns when all have
+// finished. A range no longer than the grain is a plain call on the calling thread.
 template <class Body>
 void parallel_for(std::int64_t first, std::int64_t last, std::int64_t grain, partitioner cut,
                   const Body& body, const context* stop = nullptr) noexcept {
@@ -196,8 +196,8 @@ void parallel_for(std::int64_t first, std::int64_t last, std::int64_t grain, par
                 &body, first, last, grain, cut, stop});
 }
 
-/// Joins the whole numbers that body(begin, end) returns for each piece. The order of joins is open, so
-/// `join` must be associative and commutative, with `identity` as its neutral value.
+// Joins the whole numbers that body(begin, end) returns for each piece. The order of joins is open, so
+// `join` must be associative and commutative, with `identity` as its neutral value.
 template <class Body, class Join>
 std::int64_t parallel_reduce(std::int64_t first, std::int64_t last, std::int64_t grain, partitioner cut,
                              std::int64_t identity, const Body& body, const Join& join,
@@ -213,26 +213,26 @@ std::int64_t parallel_reduce(std::int64_t first, std::int64_t last, std::int64_t
   return result.load(std::memory_order_relaxed);
 }
 
-/// A piece of work that is started by spawn(). It belongs to its maker: the scheduler doesn't touch a task
-/// once its execute() or cancel() has been entered, so it may free itself there.
+// A piece of work that is started by spawn(). It belongs to its maker: the scheduler doesn't touch a task
+// once its execute() or cancel() has been entered, so it may free itself there.
 class task {
-public:
+ public:
   virtual ~task() = default;
 
-  /// Does the work. A task that it returns runs next on the same thread, without having been spawned.
+  // Does the work. A task that it returns runs next on the same thread, without having been spawned.
   virtual task* execute() = 0;
 
-  /// Called instead of execute() once the tasks' context is cancelled.
+  // Called instead of execute() once the tasks' context is cancelled.
   virtual task* cancel() = 0;
 
-private:
+ private:
   friend class task_list;
   task* next_ = nullptr;
 };
 
-/// Tasks in the order in which they were spawned.
+// Tasks in the order in which they were spawned.
 class task_list {
-public:
+ public:
   bool empty() const noexcept { return head_ == nullptr; }
 
   void push(task& added) noexcept {
@@ -247,47 +247,54 @@ public:
     return first;
   }
 
-private:
+ private:
   task* head_ = nullptr;
   task* tail_ = nullptr;
 };
 
-/// The region of a group of tasks. It counts those that were spawned and haven't finished; a task that spawns
-/// others keeps the count above 0 until they are counted, so one wait() covers a whole graph.
+// The region of a group of tasks. It counts those that were spawned and haven't finished; a task that spawns
+// others keeps the count above 0 until they are counted, so one wait() covers a whole graph. The thread that
+// makes it is the one that waits.
 class wait_context : public context {
-public:
-  wait_context() = default;
+ public:
+  wait_context() noexcept { wvt_open(*this); }
   ~wait_context() { wvt_close(*this); }
 
-  /// Keeps wait() from returning until as many have been released: for work that isn't a spawned task.
+  // Keeps wait() from returning until as many have been released: for work that isn't a spawned task.
   void reserve(std::int64_t count = 1) noexcept { unfinished_.fetch_add(count, std::memory_order_relaxed); }
   void release(std::int64_t count = 1) noexcept { wvt_release(*this, count); }
 
-private:
-  friend class task_region;
+ private:
+  friend class task_group;  // the scheduler's side
+
+  void* region_ = nullptr;
   std::atomic<std::int64_t> unfinished_{0};
-  void* region_ = nullptr;  // the scheduler's record, from the first spawn on
-  mutex lock_;              // guards `ready_` and `region_`
+  mutex lock_;  // guards `ready_`
   task_list ready_;
 };
 
-/// Hands the task to whichever thread is free first.
-inline void spawn(task& added, wait_context& tasks) noexcept { wvt_spawn(added, tasks); }
-
-/// Runs tasks of the group until none is left and every reservation has been released.
-inline void wait(wait_context& tasks) noexcept { wvt_wait(tasks); }
-
-/// Runs the first task on the calling thread, then waits.
-inline void execute_and_wait(task& first, wait_context& tasks) noexcept {
-  wvt_execute(first, tasks);
-  wvt_wait(tasks);
+// Runs a task, and those that it and its followers hand back, on the calling thread.
+inline void execute(task& first, const context& stop) noexcept {
+  for (task* next = &first; next;) next = stop.cancelled() ? next->cancel() : next->execute();
 }
 
-/// One item of parallel_for_each, to which its body adds further ones.
+// Hands the task to whichever thread is free first.
+inline void spawn(task& added, wait_context& tasks) noexcept { wvt_spawn(added, tasks); }
+
+// Runs tasks of the group until none is left and every reservation has been released.
+inline void wait(wait_context& tasks) noexcept { wvt_wait(tasks); }
+
+// Runs the first task on the calling thread, then waits.
+inline void execute_and_wait(task& first, wait_context& tasks) noexcept {
+  execute(first, tasks);
+  wait(tasks);
+}
+
+// One item of parallel_for_each, to which its body adds further ones.
 template <class Item, class Body>
 class feeder final : task {
-public:
-  /// Add items last and with no lock held: one whose memory is refused runs at once, inside this call.
+ public:
+  // Add items last and with no lock held: one whose memory is refused runs at once, inside this call.
   void add(const Item& item) noexcept {
     if (has_next_) return start(item, body_, items_);
     next_ = item;
@@ -299,11 +306,11 @@ public:
       spawn(*new (block) feeder(item, body, items, true), items);
     } else {
       feeder here(item, body, items, false);
-      wvt_execute(here, items);
+      wvt::execute(here, items);
     }
   }
 
-private:
+ private:
   feeder(const Item& item, const Body& body, wait_context& items, bool on_heap)
       : item_(item), next_(item), body_(body), items_(items), on_heap_(on_heap) {}
 
@@ -330,8 +337,8 @@ private:
   bool has_next_ = false;
 };
 
-/// Calls body(item, feeder) for every item of `seeds` and every one that bodies hand to feeder.add(item), in
-/// no fixed order, and returns when none is left. Write the body as a lambda with `auto& feeder`.
+// Calls body(item, feeder) for every item of `seeds` and every one that bodies hand to feeder.add(item), in
+// no fixed order, and returns when none is left. Write the body as a lambda with `auto& feeder`.
 template <class Seeds, class Body>
 void parallel_for_each(const Seeds& seeds, const Body& body) noexcept {
   using item_type = std::remove_cvref_t<decltype(*std::begin(seeds))>;
@@ -340,18 +347,18 @@ void parallel_for_each(const Seeds& seeds, const Body& body) noexcept {
   wait(items);
 }
 
-/// First in, first out, without a limit. Any number of threads may push and pop.
+// First in, first out, without a limit. Any number of threads may push and pop.
 template <class T>
 class queue {
   static_assert(std::is_trivially_copyable_v<T>);
 
-public:
+ public:
   queue() = default;
   queue(const queue&) = delete;
   queue& operator=(const queue&) = delete;
   ~queue() { deallocate(items_); }
 
-  /// Answers false, and leaves the queue as it was, when memory is refused.
+  // Answers false, and leaves the queue as it was, when memory is refused.
   [[nodiscard]] bool push(const T& item) noexcept {
     const std::lock_guard guard(lock_);
     if (end_ == capacity_ && !make_room()) return false;
@@ -359,7 +366,7 @@ public:
     return true;
   }
 
-  /// Answers false when the queue is empty.
+  // Answers false when the queue is empty.
   bool try_pop(T& item) noexcept {
     const std::lock_guard guard(lock_);
     if (begin_ == end_) return false;
@@ -367,7 +374,7 @@ public:
     return true;
   }
 
-private:
+ private:
   // Doubles the array unless half of it has been popped. Each push therefore moves two items at most, on
   // average.
   bool make_room() noexcept {
@@ -391,15 +398,15 @@ private:
   std::size_t begin_ = 0, end_ = 0, capacity_ = 0;
 };
 
-/// One value for each thread of a region. Make it before the region and read all values after it; those of
-/// threads that took no part are as they were made. False when memory was refused.
+// One value for each thread of a region. Make it before the region and read all values after it; those of
+// threads that took no part are as they were made. False when memory was refused.
 template <class T>
 class per_thread {
   struct alignas(64) cell {
     T value{};
   };
 
-public:
+ public:
   per_thread() noexcept : cells_(static_cast<cell*>(allocate(max_concurrency() * sizeof(cell)))) {
     if (cells_) std::uninitialized_value_construct_n(cells_, count_ = max_concurrency());
   }
@@ -412,7 +419,7 @@ public:
 
   explicit operator bool() const noexcept { return cells_ != nullptr; }
 
-  /// The value of the calling thread.
+  // The value of the calling thread.
   T& local() noexcept { return cells_[current_slot()].value; }
 
   template <class Visit>
@@ -420,11 +427,9 @@ public:
     for (int slot = 0; slot < count_; ++slot) visit(cells_[slot].value);
   }
 
-private:
+ private:
   cell* cells_;
   int count_ = 0;
 };
 
 }  // namespace wvt
-
-#endif

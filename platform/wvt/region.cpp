@@ -1,0 +1,112 @@
+#include "platform/wvt/region.h"
+
+#include <iterator>
+#include <new>
+#include <utility>
+
+#include "platform/wvt/workers.h"
+
+namespace wvt {
+namespace {
+
+constinit region records[512];
+constinit std::atomic<int> watched{0};  // the records from here on have never been used
+
+}  // namespace
+
+region* region::open(helper help, void* work) noexcept {
+  start_workers();
+  // Each thread comes back to the record that it used last, so callers that work at the same time don't meet.
+  thread_local region* last = records;
+  region* free = last;
+  while (free->in_use_.load(std::memory_order_relaxed) ||
+         free->in_use_.exchange(true, std::memory_order_acquire)) {
+    if (++free == std::end(records)) free = records;
+    if (free == last) return nullptr;
+  }
+  last = free;
+
+  const int needed = static_cast<int>(free - records) + 1;
+  int seen = watched.load(std::memory_order_relaxed);
+  while (seen < needed && !watched.compare_exchange_weak(seen, needed)) {
+  }
+
+  free->help_.store(help, std::memory_order_relaxed);
+  free->work_.store(work, std::memory_order_relaxed);
+  free->parent_.store(self.helps_in, std::memory_order_relaxed);
+  free->left_.store(free->left_.load(std::memory_order_relaxed) + opening, std::memory_order_release);
+  return free;
+}
+
+void region::close() noexcept {
+  // A closed record has no parent, so inside() comes to an end even when records change under it.
+  if (parent_.load(std::memory_order_relaxed)) parent_.store(nullptr, std::memory_order_relaxed);
+  in_use_.store(false, std::memory_order_release);
+}
+
+void region::offer(std::int64_t pieces, std::uint64_t first) noexcept {
+  if (first_.load(std::memory_order_relaxed) != first) first_.store(first, std::memory_order_relaxed);
+  left_.fetch_add(pieces);
+  // Threads that wait for this region or one around it may help as well.
+  for (region* outer = this; outer; outer = outer->parent_.load(std::memory_order_relaxed))
+    outer->wake_waiter();
+  wake_workers(pieces);
+}
+
+std::int64_t region::take_inside_of(const region* outer) noexcept {
+  std::uint64_t seen = left_.load(std::memory_order_relaxed);
+  while (const std::int64_t left = seen % opening) {
+    if (outer && !inside(outer)) return 0;
+    if (left_.compare_exchange_weak(seen, seen - 1, std::memory_order_acquire, std::memory_order_relaxed))
+      return left;
+  }
+  return 0;
+}
+
+std::int64_t region::withdraw() noexcept {
+  std::uint64_t seen = left_.load(std::memory_order_relaxed);
+  while (seen % opening &&
+         !left_.compare_exchange_weak(seen, seen - seen % opening, std::memory_order_relaxed)) {
+  }
+  return seen % opening;
+}
+
+void region::give_way() const noexcept {
+  for (int round = 0; round < 100 && left_.load(std::memory_order_relaxed) % opening; ++round) _mm_pause();
+}
+
+taken_piece region::take_inside(const region* outer) noexcept {
+  const region* const end = records + watched.load(std::memory_order_relaxed);
+  for (region* r = records; r != end; ++r) {
+    if (r->left_.load(std::memory_order_relaxed) % opening == 0) continue;
+    __builtin_prefetch(r->work_.load(std::memory_order_relaxed));  // comes while this thread takes a piece
+    if (!(r->first_.load(std::memory_order_relaxed) >> self.slot % 64 & 1)) r->give_way();
+    if (const std::int64_t left = r->take_inside_of(outer)) return {r, left};
+  }
+  return {};
+}
+
+bool region::any_inside(const region* outer) noexcept {
+  const region* const end = records + watched.load();
+  for (const region* r = records; r != end; ++r)
+    if (r->left_.load() % opening && (!outer || r->inside(outer))) return true;
+  return false;
+}
+
+bool region::inside(const region* outer) const noexcept {
+  const region* inner = this;
+  while (inner && inner != outer) inner = inner->parent_.load(std::memory_order_relaxed);
+  return inner == outer;
+}
+
+void taken_piece::run() const noexcept {
+  region* const before = std::exchange(self.helps_in, home);
+  home->help_.load(std::memory_order_relaxed)(home->work_.load(std::memory_order_relaxed), *home, left);
+  self.helps_in = before;
+}
+
+void region::forget_all() noexcept {
+  for (region& record : records) new (&record) region;
+}
+
+}  // namespace wvt

@@ -1,0 +1,128 @@
+#include "platform/wvt/workers.h"
+
+#include <pthread.h>
+#include <signal.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <string>
+#include <system_error>
+#include <thread>
+
+#include "platform/os/processors.h"
+#include "platform/wvt/region.h"
+#include "platform/wvt/test_hooks.h"
+#include "platform/wvt/wvt.h"
+
+namespace wvt {
+
+constinit thread_local thread_state self;
+
+namespace {
+
+enum class activity : std::uint8_t { none, searching, working, sleeping };
+
+struct alignas(64) worker {
+  std::atomic<activity> now{activity::none};
+  sleeper bed;
+};
+
+constinit worker workers[most_threads];  // by slot; 0 isn't a worker's
+constinit std::atomic<int> sleeping{0};
+constinit std::atomic<int> started{0};  // workers 1 to `started` were created
+constinit std::atomic<int> concurrency{0};
+constinit wvt::mutex starting;
+
+void work(int slot) noexcept {
+  self.slot = slot;
+  worker& me = workers[slot];
+  const auto is_wanted = [slot] { return slot < max_concurrency() && region::any_inside(nullptr); };
+  spin_wait idle;
+  for (;;) {
+    me.now.store(activity::searching, std::memory_order_relaxed);
+    if (const taken_piece piece = slot < max_concurrency() ? region::take_inside(nullptr) : taken_piece()) {
+      me.now.store(activity::working, std::memory_order_relaxed);
+      piece.run();
+      idle = spin_wait();
+    } else if (!idle.spin()) {
+      me.now.store(activity::sleeping, std::memory_order_relaxed);
+      sleeping.fetch_add(1);
+      me.bed.sleep_unless(is_wanted);
+      sleeping.fetch_sub(1);
+      idle = spin_wait();
+    }
+  }
+}
+
+// The child of a fork has one thread. It starts workers of its own when it needs them.
+void begin_anew() noexcept {
+  region::forget_all();
+  for (worker& gone : workers) new (&gone) worker;
+  new (&starting) wvt::mutex;
+  sleeping = 0;
+  started = 0;
+  self = {};
+}
+
+void start_missing() noexcept {
+  const std::lock_guard guard(starting);
+  static bool fork_is_watched = false;
+  if (!std::exchange(fork_is_watched, true)) pthread_atfork(nullptr, nullptr, begin_anew);
+
+  // Signals of the process are for the threads of its owner.
+  sigset_t all, before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+  for (int slot = started + 1; slot < max_concurrency(); ++slot) {
+    try {
+      std::thread thread(work, slot);
+      pthread_setname_np(thread.native_handle(), ("wvt-" + std::to_string(slot)).c_str());
+      thread.detach();
+    } catch (const std::system_error&) {
+      // Regions end on any number of threads.
+    }
+    started = slot;
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+}  // namespace
+
+void start_workers() noexcept {
+  if (started.load(std::memory_order_relaxed) < max_concurrency() - 1) start_missing();
+}
+
+void wake_workers(std::int64_t wanted) noexcept {
+  if (sleeping.load() == 0) return;
+  const int threads = max_concurrency();
+  for (int slot = 1; slot < threads; ++slot)
+    wanted -= workers[slot].now.load(std::memory_order_relaxed) == activity::searching;
+  for (int slot = 1; slot < threads && wanted > 0; ++slot) wanted -= workers[slot].bed.wake();
+}
+
+thread_limit::thread_limit(int threads) : before_(max_concurrency()) {
+  set(std::clamp(threads, 1, most_threads));
+}
+thread_limit::~thread_limit() { set(before_); }
+
+void thread_limit::set(int threads) {
+  concurrency = threads;
+  // A worker above the limit may still be looking for work. Asleep, it stays out.
+  for (int slot = threads; slot <= started; ++slot)
+    while (workers[slot].now == activity::searching || workers[slot].now == activity::working)
+      std::this_thread::yield();
+}
+
+}  // namespace wvt
+
+int wvt_max_concurrency() noexcept {
+  using namespace wvt;
+  if (const int known = concurrency.load(std::memory_order_relaxed)) return known;
+  const int counted = std::min(ozr::os::usable_processors().logical, most_threads);
+  concurrency.store(counted, std::memory_order_relaxed);
+  return counted;
+}
+
+int wvt_current_slot() noexcept { return wvt::self.slot; }

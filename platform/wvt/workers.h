@@ -1,0 +1,24 @@
+// The worker threads, and what each thread knows about itself.
+#pragma once
+
+#include <cstdint>
+
+namespace wvt {
+
+class region;
+
+constexpr int most_threads = 512;
+
+struct thread_state {
+  int slot = 0;                // workers have 1 and up; of the other threads a region never has more than one
+  region* helps_in = nullptr;  // the innermost region of which it runs a piece that it took as a helper
+};
+extern constinit thread_local thread_state self;
+
+// Starts the workers that aren't running yet.
+void start_workers() noexcept;
+
+// Wakes sleeping workers unless as many as are wanted are looking for work.
+void wake_workers(std::int64_t wanted) noexcept;
+
+}  // namespace wvt
