@@ -267,9 +267,9 @@ int split_blocks(const row_view<I>& rows, const T* values, block_steps from_step
 
 template <class T, class I, class Handle>
 I resize_blocks(const Handle* matrix, I new_size, std::int32_t layout, Handle** result) {
-  if (!matrix || !matrix->storage) return OZR_SPARSE_FAILED;
-  if (!result) return OZR_SPARSE_NULL_ARGUMENT;
+  if (!matrix || !result) return OZR_SPARSE_NULL_ARGUMENT;
   if (matrix->format != storage_format::bsr) return OZR_SPARSE_UNSUPPORTED;
+  if (!matrix->storage) return OZR_SPARSE_FAILED;
   const row_view<I> rows(*matrix);
   const T* const values = static_cast<const T*>(matrix->storage->values);
   const std::int64_t old_size = rows.block_size;

@@ -28,15 +28,14 @@ bool reads_transposed(plan_list list, const plan_node<I>& node) {
 template <class I>
 status optimize(handle<I>* matrix) {
   if (!matrix) return status::null_argument;
-  const char* const format = matrix->format == storage_format::csr   ? "csr"
-                             : matrix->format == storage_format::bsr ? "bsr"
-                                                                     : "other";
+  const bool has_blocks = matrix->format == storage_format::bsr;
+  if (!has_blocks && matrix->format != storage_format::csr) return status::success;
   const auto transpose =
       layer_function<int (*)(handle<I>*, operation)>("ozr_sparse_transposeMatrix_%s", width<I>);
   status first_failure = status::success;
   for (int list = 0; list < plan_list_count; ++list) {
     const auto analyse = layer_function<int (*)(handle<I>*, plan_node<I>*)>(
-        "ozr_sparse_optimize_%s_%s_%s", format, routine_names[list], width<I>);
+        "ozr_sparse_optimize_%s_%s_%s", has_blocks ? "bsr" : "csr", routine_names[list], width<I>);
     if (!analyse) continue;
     for (plan_node<I>* node = matrix->plans[list]; node; node = node->next) {
       int done = OZR_SPARSE_SUCCESS;
