@@ -118,8 +118,7 @@ OZR_API int ozr_graph_matrix_get_csc_internal(ozr_graph_matrix* matrix, int64_t*
                                               void** column_pointers, int32_t* pointer_type,
                                               void** row_indices, int32_t* index_type, void** values,
                                               int32_t* value_type);
-OZR_API int ozr_graph_matrix_get_property_internal(const ozr_graph_matrix* matrix, int32_t property,
-                                                   void* result);
+OZR_API int ozr_graph_matrix_get_property_internal(ozr_graph_matrix* matrix, int32_t property, void* result);
 
 OZR_API int ozr_graph_vector_set_dense_internal(ozr_graph_vector* vector, int64_t length, void* values,
                                                 int32_t value_type);

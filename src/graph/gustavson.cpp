@@ -39,6 +39,16 @@ status count_entries(const line_operand& left, const line_operand& right, std::i
   return result.entries < 0 ? status::unsupported : status::success;
 }
 
+void fill_entries(const gustavson_kernels& kernels, const line_operand& left, const line_operand& right,
+                  std::int64_t* marks, const result_arrays& result) {
+  const compressed_form &a = left.form, &b = right.form;
+  const auto& table = *kernels.fill[left.from.values_ignored][right.from.values_ignored];
+  const type_code values = type_read(left, right, type_code::boolean);
+  kernel_for(table, result.pointer_type, result.index_type, values)(
+      0, a.lines(), a.pointers.data(), a.indices.data(), left.values(), b.pointers.data(), b.indices.data(),
+      right.values(), result.pointers, result.indices, result.values, marks, a.lines() + 1);
+}
+
 // Marks the entries that the mask refuses.
 void mark_refused(const dense_mask& mask, const result_arrays& result, std::int64_t rows) {
   with_index_type(result.pointer_type, [&]<class P>() {
@@ -57,21 +67,29 @@ void mark_refused(const dense_mask& mask, const result_arrays& result, std::int6
   });
 }
 
+status keep_marks(matrix& c, workspace<std::int64_t>& marks) {
+  owned_record<ozr_graph_mxm_gus_multistage> kept(new_record<ozr_graph_mxm_gus_multistage>());
+  if (!kept) return status::no_memory;
+  kept->marks.reset(marks.release_to_owner());
+  kept->chunks = 1;
+  c.kept = std::move(kept);
+  return status::success;
+}
+
 }  // namespace
 
 status multiply_rows(const gustavson_kernels& kernels, const matrix_product& product,
                      const dense_mask* mask) {
   const auto& [c, a, b, how, stage] = product;
+  const bool in_phases = stage != request::whole;
   if (!kernels.fill[a.values_ignored][b.values_ignored]) return status::unsupported;
   if (product.is_split_in_place(nullptr)) return status::invalid;
 
   // C comes out by rows, from the rows of both operands. It comes out by columns, from their columns, where
   // the caller wants that, and where neither operand has rows.
-  bool by_rows = a.can_read(a.rows()) || b.can_read(b.rows());
-  if (stage != request::whole) {
-    by_rows = bool{rows(c).pointers};
-    if (by_rows == bool{columns(c).pointers}) return status::invalid;
-  }
+  const bool by_rows = in_phases ? bool{rows(c).pointers} : a.can_read(a.rows()) || b.can_read(b.rows());
+  if (in_phases && by_rows == bool{columns(c).pointers}) return status::invalid;
+  const auto side = by_rows ? compressed_form::by_rows : compressed_form::by_columns;
   const line_operand left = by_rows ? line_operand{a, a.rows()} : line_operand{b, b.columns()};
   const line_operand right = by_rows ? line_operand{b, b.rows()} : line_operand{a, a.columns()};
   const status checked = check_operands(left, right);
@@ -79,41 +97,32 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
   if (!product.sizes_agree()) return status::invalid;
   if (mask && !by_rows) return status::unsupported;
 
-  const auto side = by_rows ? compressed_form::by_rows : compressed_form::by_columns;
-  result_arrays result(left.source(), kernels.result);
   const std::int64_t lines = left.form.lines();
-  if (stage != request::whole) {
+  result_arrays result(left.source(), kernels.result);
+  if (in_phases) {
     if (stage == request::first_phase && c.kept) return status::invalid;
     if (!result.use(compressed_form(c, side), lines, stage, how.without_values)) return status::invalid;
     if (c.kept && (!c.kept->marks || c.kept->chunks == 0)) return status::failed;
   }
   if (left.complete() != status::success || right.complete() != status::success) return status::failed;
 
-  workspace<std::int64_t> marks;
-  if (!c.kept || stage == request::whole) {
-    marks = new_marks(right);
-    if (!marks) return status::failed;
-  }
+  const bool marks_are_kept = stage == request::second_phase && c.kept;
+  workspace<std::int64_t> own_marks;
+  if (!marks_are_kept && !(own_marks = new_marks(right))) return status::failed;
+  std::int64_t* const marks = marks_are_kept ? c.kept->marks.get() : own_marks.data();
+
   if (stage != request::second_phase) {
-    if (stage == request::whole && !result.make_pointers(lines)) return status::no_memory;
-    const status counted = count_entries(left, right, marks.data(), result);
+    if (!in_phases && !result.make_pointers(lines)) return status::no_memory;
+    const status counted = count_entries(left, right, marks, result);
     if (counted != status::success) return counted;
   }
   if (stage == request::first_phase) {
-    owned_record<ozr_graph_mxm_gus_multistage> kept(new_record<ozr_graph_mxm_gus_multistage>());
-    if (!kept) return status::no_memory;
-    kept->marks.reset(marks.release_to_owner());
-    kept->chunks = 1;
-    c.kept = std::move(kept);
+    const status kept = keep_marks(c, own_marks);
+    if (kept != status::success) return kept;
   } else {
-    if (stage == request::whole && !result.make_entries()) return status::no_memory;
+    if (!in_phases && !result.make_entries()) return status::no_memory;
     if (!result.values && !result.make_values()) return status::no_memory;
-    const bool left_ignored = left.from.values_ignored, right_ignored = right.from.values_ignored;
-    const auto& table = *kernels.fill[left_ignored][right_ignored];
-    kernel_for(table, result.pointer_type, result.index_type, type_read(left, right, type_code::boolean))(
-        0, lines, left.form.pointers.data(), left.form.indices.data(), left.values(),
-        right.form.pointers.data(), right.form.indices.data(), right.values(), result.pointers,
-        result.indices, result.values, marks ? marks.data() : c.kept->marks.get(), lines + 1);
+    fill_entries(kernels, left, right, marks, result);
     if (mask) {
       mark_refused(*mask, result, lines);
       result.drop_marked(lines);

@@ -52,8 +52,9 @@ status set_form(const compressed_form& form, void* pointers, type_code pointer_t
     form.indices.borrow(indices, index_type);
     if (!is_index(index_type)) return status::invalid;
   }
-  if (form.indices.type() == type_code::int32)
+  if (form.indices.type() == type_code::int32) {
     form.narrow_indices.borrow(form.indices.data(), type_code::int32);
+  }
   if (values) form.values.borrow(values, value_type);
 
   const bool is_dense =
@@ -98,12 +99,11 @@ status get_arrays(matrix* of, compressed_form::side_type side, std::int64_t* row
   return status::success;
 }
 
-status get_property(const matrix* of, std::int32_t property, void* result) {
+status get_property(matrix* of, std::int32_t property, void* result) {
   if (!of) return status::null_handle;
   if (!result) return status::invalid;
   const auto count = static_cast<std::int64_t*>(result);
   const auto answer = static_cast<bool*>(result);
-  matrix& asked = const_cast<matrix&>(*of);  // forms have no read-only view
   switch (property) {
     case OZR_GRAPH_ROWS:
       *count = of->rows;
@@ -115,10 +115,10 @@ status get_property(const matrix* of, std::int32_t property, void* result) {
       *count = of->entries;
       return status::success;
     case OZR_GRAPH_HAS_CSR:
-      *answer = rows(asked).complete();
+      *answer = rows(*of).complete();
       return status::success;
     case OZR_GRAPH_HAS_CSC:
-      *answer = columns(asked).complete();
+      *answer = columns(*of).complete();
       return status::success;
   }
   return status::unsupported;
@@ -253,7 +253,7 @@ OZR_EXPORT_RECORD(internal_mxspv_multistage_data, ozr_graph_mxspv_multistage)
 OZR_EXPORT_FORM(csr, by_rows)
 OZR_EXPORT_FORM(csc, by_columns)
 
-int ozr_graph_matrix_get_property_internal(const ozr_graph_matrix* matrix, int32_t property, void* result) {
+int ozr_graph_matrix_get_property_internal(ozr_graph_matrix* matrix, int32_t property, void* result) {
   return answer(ozr::graph::get_property(matrix, property, result));
 }
 int ozr_graph_vector_set_dense_internal(ozr_graph_vector* vector, int64_t length, void* values,

@@ -12,24 +12,17 @@
 namespace ozr::graph {
 namespace {
 
-// The mask's row pointers, counted from 0.
-template <class P>
-struct pattern_pointers {
-  const P* from;
-  P operator[](std::int64_t row) const { return from[row] - from[0]; }
-};
-
 // Fills the result's pointers in, or checks that those of the first phase are still the mask's.
 bool take_pointers(const compressed_form& mask, request stage, result_arrays& result) {
   return with_index_type(result.pointer_type, [&]<class P>() {
-    const pattern_pointers<P> from{mask.pointers.as<P>()};
+    const P* const from = mask.pointers.as<P>();
     P* const to = static_cast<P*>(result.pointers);
-    const std::int64_t count = mask.lines() + 1;
-    result.entries = from[mask.lines()];
-    for (std::int64_t row = 0; row < count; ++row) {
-      if (stage == request::second_phase && to[row] != from[row]) return false;
-      to[row] = from[row];
+    for (std::int64_t row = 0; row <= mask.lines(); ++row) {
+      const P start = from[row] - from[0];
+      if (stage == request::second_phase && to[row] != start) return false;
+      to[row] = start;
     }
+    result.entries = to[mask.lines()];
     return true;
   });
 }
@@ -62,6 +55,24 @@ status check_mask(const dot_kernels& kernels, const product_options& how, matrix
   return type == type_code::boolean || type == kernels.result ? status::success : status::unsupported;
 }
 
+// Replaces the mask's values by the dot products. Returns how many places have been marked.
+std::int64_t fill_places(const dot_kernels& kernels, const line_operand& left, const line_operand& right,
+                         const matrix* mask, const product_options& how, const result_arrays& result) {
+  const compressed_form &a = left.form, &b = right.form;
+  const type_code values = type_read(left, right, type_code::int32);
+  const bool reads_values = !left.from.values_ignored || !right.from.values_ignored;
+  const auto* const aliased = kernels.aliased[reads_values][!how.structural_mask];
+  if (aliased && mask == &left.from.of && !left.from.transposed) {
+    return kernel_for(*aliased, result.pointer_type, result.index_type, values)(
+        0, a.lines(), a.pointers.data(), a.indices.data(), left.values(), b.pointers.data(), b.indices.data(),
+        right.values(), result.indices, result.values, !how.keep_pattern);
+  }
+  return kernel_for(*kernels.masked, result.pointer_type, result.index_type, values)(
+      0, a.lines(), how.structural_mask ? nullptr : result.values, a.pointers.data(), a.indices.data(),
+      left.values(), b.pointers.data(), b.indices.data(), right.values(), result.pointers, result.indices,
+      result.values, !how.keep_pattern);
+}
+
 }  // namespace
 
 status multiply_at_mask(const dot_kernels& kernels, const matrix_product& product, matrix* mask) {
@@ -76,11 +87,10 @@ status multiply_at_mask(const dot_kernels& kernels, const matrix_product& produc
     return status::invalid;
   }
 
-  result_arrays result(left.source(), kernels.result);
   const std::int64_t lines = mask->rows;
+  result_arrays result(left.source(), kernels.result);
   if (stage != request::whole) {
-    if (!rows(c).pointers && columns(c).pointers) return status::unsupported;
-    if (columns(c).pointers) return status::invalid;
+    if (columns(c).pointers) return rows(c).pointers ? status::invalid : status::unsupported;
     if (!result.use(rows(c), lines, stage, how.without_values)) return status::invalid;
   }
   const compressed_form pattern = rows(*mask);
@@ -100,24 +110,10 @@ status multiply_at_mask(const dot_kernels& kernels, const matrix_product& produc
     if (stage == request::whole && !result.make_entries()) return status::no_memory;
     if (!result.values && !result.make_values()) return status::no_memory;
     take_entries(pattern, how.structural_mask, result);
-
-    const bool is_a = mask == &a.of && !a.transposed;
-    if (is_a && can_multiply_by_blocks(kernels.result, left, how)) {
+    if (mask == &a.of && can_multiply_by_blocks(kernels.result, left, how)) {
       if (!multiply_by_blocks(left.form, right.form, result)) return status::no_memory;
     } else {
-      const type_code values = type_read(left, right, type_code::int32);
-      const auto *const a_pointers = left.form.pointers.data(), *const a_indices = left.form.indices.data();
-      const auto *const b_pointers = right.form.pointers.data(), *const b_indices = right.form.indices.data();
-      const auto* const aliased =
-          kernels.aliased[!a.values_ignored || !b.values_ignored][!how.structural_mask];
-      const std::int64_t dropped =
-          is_a && aliased ? kernel_for(*aliased, result.pointer_type, result.index_type, values)(
-                                0, lines, a_pointers, a_indices, left.values(), b_pointers, b_indices,
-                                right.values(), result.indices, result.values, !how.keep_pattern)
-                          : kernel_for(*kernels.masked, result.pointer_type, result.index_type, values)(
-                                0, lines, how.structural_mask ? nullptr : pattern.values.data(), a_pointers,
-                                a_indices, left.values(), b_pointers, b_indices, right.values(),
-                                result.pointers, result.indices, result.values, !how.keep_pattern);
+      const std::int64_t dropped = fill_places(kernels, left, right, mask, how, result);
       const std::int64_t expected = result.entries - dropped;
       if (dropped > 0 && result.drop_marked(lines) != expected) return status::failed;
     }

@@ -77,34 +77,28 @@ void start_phases(const vector_product& product) {
   w.length = w.entries = product.a.row_count();
 }
 
-}  // namespace
+// Leaves the first values to w, for the listed rows.
+void make_sparse(const vector_product& product, workspace<std::byte>& listed, type_code index_type,
+                 std::int64_t kept) {
+  vector& w = product.w;
+  if (!product.shares_values()) w.values.shrink(kept * sizeof(word));
+  w.indices.leave_to(product.x.indices);
+  // The caller who brings the values of a second phase gets the list too.
+  if (product.stage == request::second_phase) {
+    w.indices.borrow(listed.release_to_owner(), index_type);
+  } else {
+    w.indices.adopt(listed.release_to_owner(), index_type);
+  }
+  w.storage = w.format = sparse;
+}
 
-status multiply_dense(const dense_kernels& kernels, const vector_product& product) {
+status multiply(const dense_kernels& kernels, const vector_product& product, bool by_rows) {
   const auto& [w, mask, accumulator, a, x, how, stage] = product;
   const bool accumulates = accumulator != OZR_GRAPH_REPLACE;
-  if (w.length > 0 && w.format != dense) return status::invalid;
-  if (mask && !how.keep_pattern && !how.structural_mask && !accumulates) return status::unsupported;
-
-  const compressed_form rows = a.rows();
-  const bool by_rows = rows.complete();
-  const compressed_form form = by_rows ? rows : a.columns();
-  if (!form.complete()) return status::failed;
-  if (!form.has_arrays() || !is_index(form.pointers.type()) || !is_index(form.indices.type())) {
-    return status::invalid;
-  }
-  const type_code type = x.values.type();
-  if (!a.values_ignored && type != form.values.type()) return status::unsupported;
-  if (kernels.reads_own_type_only && type != kernels.result) return status::unsupported;
-  if (accumulates && accumulator != kernels.accumulator) return status::unsupported;
   const auto& tables = !by_rows ? kernels.by_columns : accumulates ? kernels.accumulating : kernels.by_rows;
   const auto& table = *tables[!a.values_ignored];
-
-  if (!is_known(stage)) return status::success;
-  if (stage != request::whole && &w == &x) return status::invalid;
-  if (stage == request::first_phase) {
-    start_phases(product);
-    return status::success;
-  }
+  const compressed_form rows = a.rows(), form = by_rows ? rows : a.columns();
+  const kernel_arrays arrays(form, by_rows, x.values.type(), !a.values_ignored);
 
   // The result is computed in w's own array, unless x has the same one, or in a new array.
   const bool into_w = w.length > 0 || stage == request::second_phase;
@@ -119,7 +113,6 @@ status multiply_dense(const dense_kernels& kernels, const vector_product& produc
   }
   const std::int64_t row_count = a.row_count();
   const std::int64_t kept = keep_rows ? row_count : row_count - rows.empty_lines;
-  const kernel_arrays arrays(form, by_rows, type, !a.values_ignored);
   workspace<word> fresh;
   workspace<std::byte> listed;
   if (!into_w || shares_x) {
@@ -146,24 +139,47 @@ status multiply_dense(const dense_kernels& kernels, const vector_product& produc
   if (listed && !drop_empty_rows(rows, y, listed.data(), arrays.index_type(), kept)) return status::failed;
 
   if (shares_x) std::copy_n(y, kept, w.values.as<word>());
-  if (!into_w) w.values.adopt(fresh.release_to_owner(), kernels.result);
-  if (kept < row_count) {
-    if (!shares_x) w.values.shrink(kept * sizeof(word));
-    w.values.borrow(w.values.data(), kernels.result);
-    w.indices.leave_to(x.indices);
-    // The caller who brings the values of a second phase gets the list too.
-    if (stage == request::second_phase) {
-      w.indices.borrow(listed.release_to_owner(), arrays.index_type());
-    } else {
-      w.indices.adopt(listed.release_to_owner(), arrays.index_type());
-    }
+  if (!into_w) {
+    w.values.adopt(fresh.release_to_owner(), kernels.result);
+    w.storage = w.format = dense;
   }
-  if (!into_w || kept < row_count) {
-    w.length = row_count;
-    w.entries = kept;
-    w.storage = w.format = kept < row_count ? sparse : dense;
-  }
+  w.length = row_count;
+  w.entries = kept;
+  if (kept < row_count) make_sparse(product, listed, arrays.index_type(), kept);
   return status::success;
+}
+
+}  // namespace
+
+status multiply_dense(const dense_kernels& kernels, const vector_product& product) {
+  const auto& [w, mask, accumulator, a, x, how, stage] = product;
+  const bool accumulates = accumulator != OZR_GRAPH_REPLACE;
+  if (w.length > 0 && w.format != dense) return status::invalid;
+  if (mask && !how.keep_pattern && !how.structural_mask && !accumulates) return status::unsupported;
+
+  const bool by_rows = a.rows().has_arrays();
+  const compressed_form form = by_rows ? a.rows() : a.columns();
+  if (!form.has_arrays()) {
+    return a.rows().complete() || a.columns().complete() ? status::invalid : status::failed;
+  }
+  if (!is_index(form.pointers.type()) || !is_index(form.indices.type())) return status::invalid;
+  const type_code type = x.values.type();
+  if (!a.values_ignored && type != form.values.type()) return status::unsupported;
+  if (kernels.reads_own_type_only && type != kernels.result) return status::unsupported;
+  if (accumulates && accumulator != kernels.accumulator) return status::unsupported;
+
+  switch (stage) {
+    case request::first_phase:
+      if (&w == &x) return status::invalid;
+      start_phases(product);
+      return status::success;
+    case request::second_phase:
+      if (&w == &x) return status::invalid;
+      [[fallthrough]];
+    case request::whole:
+      return multiply(kernels, product, by_rows);
+  }
+  return status::success;  // of a request that asks for nothing
 }
 
 }  // namespace ozr::graph

@@ -12,13 +12,13 @@ using ozr::graph::columns;
 using ozr::graph::rows;
 
 template <class Result>
-Result property(const ozr_graph_matrix* of, int code) {
+Result property(ozr_graph_matrix* of, int code) {
   Result result{};
   EXPECT_EQ(ozr_graph_matrix_get_property_internal(of, code, &result), 0);
   return result;
 }
 template <class Result>
-Result property(const ozr_graph_vector* of, int code) {
+Result property(ozr_graph_vector* of, int code) {
   Result result{};
   EXPECT_EQ(ozr_graph_vector_get_property_internal(of, code, &result), 0);
   return result;

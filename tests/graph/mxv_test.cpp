@@ -409,6 +409,25 @@ TEST(Mxv, SharesValuesWithItsOperand) {
   EXPECT_EQ(std::vector<float>(values, values + 4), (std::vector<float>{1, 2, 6, 8}));
 }
 
+// Products without any entry serve as operands of the next ones, whatever side they hold.
+TEST(Mxv, GoesOnWithEmptyResults) {
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const vector_model nothing{3, {}};
+  for (const forms held : {forms::csr, forms::csc}) {
+    const test_matrix a({3, {{}, {{0, 1.0}}, {}}}, {}, held);
+    const test_vector x({3, {{0, 1.0}, {1, 1.0}, {2, 1.0}}}, type_code::int32, type_code::fp32, true);
+    const matrix_handle square;
+    ASSERT_EQ(ozr_graph_mxm_internal(square, nullptr, 0, over.code, a, a, nullptr, 0, 0), 0);
+    const vector_handle w, v;
+    ASSERT_EQ(multiply(w, over, square, x), 0);
+    EXPECT_EQ(read(w, type_code::fp32), nothing);
+    ASSERT_EQ(multiply(v, over, a, w), 0);
+    EXPECT_EQ(read(v, type_code::fp32), nothing);
+    ASSERT_EQ(multiply(v, over, a, v, w), 0);
+    EXPECT_EQ(read(v, type_code::fp32), nothing);
+  }
+}
+
 // An array that w made and x borrowed survives when w gets a new result.
 TEST(Mxv, LeavesBorrowedArraysToX) {
   const ozr_core::allocation_watch watch;
