@@ -32,6 +32,21 @@ TEST(CooToCsr, SortsRowsAndAddsRepeatedEntriesInOrder) {
   ozr_sparse_destroy_i4(matrix);
 }
 
+TYPED_TEST(Convert, GivesTheCsrArraysOfCoordinates) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  const dense<T> model = random_matrix<T>(9, 7, 3, 17);
+  const held_matrix<T, I> matrix(model, {.format = storage_format::coo, .base = 1});
+  I *row_start = nullptr, *col_index = nullptr;
+  T* values = nullptr;
+  ASSERT_EQ((calls<T, I>::coo_to_csr(matrix, &row_start, &col_index, &values)), OZR_SPARSE_SUCCESS);
+  EXPECT_EQ((as_dense(9, 7, row_start, col_index, values, 1)), model);
+  for (void* block :
+       {static_cast<void*>(row_start), static_cast<void*>(col_index), static_cast<void*>(values)}) {
+    ozr_serv_free(block);
+  }
+}
+
 TYPED_TEST(Convert, GivesLinesWithGapsArraysOfTheirOwn) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;

@@ -76,6 +76,13 @@ struct dense {
     return result;
   }
   friend bool operator==(const dense&, const dense&) = default;
+  friend std::ostream& operator<<(std::ostream& out, const dense& matrix) {
+    out << matrix.rows << " by " << matrix.columns;
+    for (std::size_t i = 0; i < matrix.elements.size(); ++i) {
+      out << (i % matrix.columns == 0 ? "\n" : " ") << matrix.elements[i];
+    }
+    return out;
+  }
 };
 
 // Whole numbers in about `per_row` places of each row, zeros elsewhere.
