@@ -54,11 +54,10 @@ void region::offer(std::int64_t pieces, std::uint64_t first) noexcept {
 }
 
 std::int64_t region::take_inside_of(const region* outer) noexcept {
-  std::uint64_t seen = left_.load(std::memory_order_relaxed);
+  std::uint64_t seen = left_.load(std::memory_order_acquire);
   while (const std::int64_t left = seen % opening) {
     if (outer && !inside(outer)) return 0;
-    if (left_.compare_exchange_weak(seen, seen - 1, std::memory_order_acquire, std::memory_order_relaxed))
-      return left;
+    if (left_.compare_exchange_weak(seen, seen - 1, std::memory_order_acquire)) return left;
   }
   return 0;
 }
