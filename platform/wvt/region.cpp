@@ -1,5 +1,6 @@
 #include "platform/wvt/region.h"
 
+#include <algorithm>
 #include <iterator>
 #include <new>
 #include <utility>
@@ -31,6 +32,8 @@ region* region::open(helper help, void* work) noexcept {
   while (seen < needed && !watched.compare_exchange_weak(seen, needed)) {
   }
 
+  if (free->has_inner_.load(std::memory_order_relaxed))
+    free->has_inner_.store(false, std::memory_order_relaxed);
   free->help_.store(help, std::memory_order_relaxed);
   free->work_.store(work, std::memory_order_relaxed);
   free->parent_.store(self.helps_in, std::memory_order_relaxed);
@@ -48,8 +51,12 @@ void region::offer(std::int64_t pieces, std::uint64_t first) noexcept {
   if (first_.load(std::memory_order_relaxed) != first) first_.store(first, std::memory_order_relaxed);
   left_.fetch_add(pieces);
   // Threads that wait for this region or one around it may help as well.
-  for (region* outer = this; outer; outer = outer->parent_.load(std::memory_order_relaxed))
+  wake_waiter();
+  for (region* outer = parent_.load(std::memory_order_relaxed); outer;
+       outer = outer->parent_.load(std::memory_order_relaxed)) {
+    outer->has_inner_.store(true, std::memory_order_relaxed);
     outer->wake_waiter();
+  }
   wake_workers(pieces);
 }
 
@@ -74,22 +81,35 @@ void region::give_way() const noexcept {
   for (int round = 0; round < 100 && left_.load(std::memory_order_relaxed) % opening; ++round) _mm_pause();
 }
 
+// Looks at other records only when it must: their owners are at work there.
+taken_piece region::take_for_waiter() noexcept {
+  if (const std::int64_t left = take()) return {this, left};
+  return has_inner_.load(std::memory_order_relaxed) ? take_inside(this) : taken_piece();
+}
+
 taken_piece region::take_inside(const region* outer) noexcept {
-  const region* const end = records + watched.load(std::memory_order_relaxed);
-  for (region* r = records; r != end; ++r) {
-    if (r->left_.load(std::memory_order_relaxed) % opening == 0) continue;
+  const int count = watched.load(std::memory_order_relaxed);
+  for (int i = 0, at = self.helped_last; i < count; ++i, ++at) {
+    if (at >= count) at = 0;
+    region* const r = &records[at];
+    if (!r->has_pieces_inside_of(outer)) continue;
     __builtin_prefetch(r->work_.load(std::memory_order_relaxed));  // comes while this thread takes a piece
     if (!(r->first_.load(std::memory_order_relaxed) >> self.slot % 64 & 1)) r->give_way();
-    if (const std::int64_t left = r->take_inside_of(outer)) return {r, left};
+    if (const std::int64_t left = r->take_inside_of(outer)) {
+      self.helped_last = at;
+      return {r, left};
+    }
   }
   return {};
 }
 
 bool region::any_inside(const region* outer) noexcept {
-  const region* const end = records + watched.load();
-  for (const region* r = records; r != end; ++r)
-    if (r->left_.load() % opening && (!outer || r->inside(outer))) return true;
-  return false;
+  return std::any_of(records, records + watched.load(),
+                     [&](const region& r) { return r.has_pieces_inside_of(outer); });
+}
+
+bool region::has_pieces_inside_of(const region* outer) const noexcept {
+  return left_.load() % opening && (!outer || inside(outer));
 }
 
 bool region::inside(const region* outer) const noexcept {

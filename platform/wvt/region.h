@@ -57,7 +57,7 @@ class alignas(64) region {
   void help_until(const Condition& done) noexcept {
     spin_wait idle;
     while (!done()) {
-      if (const taken_piece piece = take_inside(this)) {
+      if (const taken_piece piece = take_for_waiter()) {
         piece.run();
         idle = spin_wait();
       } else if (!idle.spin()) {
@@ -84,6 +84,8 @@ class alignas(64) region {
   static constexpr std::uint64_t opening = std::uint64_t{1} << 40;
 
   std::int64_t take_inside_of(const region* outer) noexcept;
+  taken_piece take_for_waiter() noexcept;
+  bool has_pieces_inside_of(const region* outer) const noexcept;
   bool inside(const region* outer) const noexcept;
 
   std::atomic<std::uint64_t> left_{0};
@@ -93,6 +95,7 @@ class alignas(64) region {
   std::atomic<region*> parent_{nullptr};
 
   alignas(64) std::atomic<bool> in_use_{false};
+  std::atomic<bool> has_inner_{false};  // regions were opened inside this one
   sleeper waiter_;
 };
 

@@ -12,19 +12,17 @@ class spin_wait {
  public:
   // Lets a moment pass. False once it is time to sleep.
   bool spin() noexcept {
-    if (++rounds_ < pauses) {
-      _mm_pause();
-      return true;
-    }
-    // From here on others may have the processor: a caller of ours, or another library's threads.
-    sched_yield();
+    _mm_pause();
+    if (++rounds_ % 32 != 0) return true;
     const auto now = std::chrono::steady_clock::now();
-    if (rounds_ == pauses) start_ = now;
+    if (rounds_ == 32) start_ = now;
+    if (now - start_ > unshared) sched_yield();
     return now - start_ < patience;
   }
 
  private:
-  static constexpr int pauses = 1000;  // some 30 microseconds
+  // From then on others may have the processor: a caller of ours, or another library's threads.
+  static constexpr std::chrono::microseconds unshared{30};
 
   // Waking a thread costs up to 100 microseconds, and callers often compute as long between two regions.
   static constexpr std::chrono::milliseconds patience{1};

@@ -11,6 +11,7 @@ constexpr int most_threads = 512;
 
 struct thread_state {
   int slot = 0;                // workers have 1 and up; of the other threads a region never has more than one
+  int helped_last = 0;         // the record where it found a piece
   region* helps_in = nullptr;  // the innermost region of which it runs a piece that it took as a helper
 };
 extern constinit thread_local thread_state self;

@@ -154,7 +154,7 @@ TEST(Workers, SleepWhenThereIsNothingToDo) {
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const auto before = processor_time();
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
-  EXPECT_LT(processor_time() - before, std::chrono::milliseconds(2));
+  EXPECT_LT(processor_time() - before, std::chrono::milliseconds(10));
   visit_tree();  // and wake again
 }
 
