@@ -5,9 +5,9 @@
 //   U := L(panel)^-1 A(rows of the panel)           trsm
 //   A := A - L(below the panel) U                   gemm
 //
-// Panels are on the critical path, so each is factored as soon as its column is up to date, while the other
-// columns still take their updates. Below `lu_sizes::task_graph` as many workers as the budget allows ask the
-// core's progress service for jobs; above, a task graph holds all updates.
+// As many workers as the budget allows ask the core's progress service for jobs. Panels are on the critical
+// path, so each is factored as soon as its column is up to date, while the other columns still take their
+// updates.
 //
 // When a kernel of the core fails, info is -1002 and the matrix is left half factored. Without memory the
 // core's sequential routine does the work.
@@ -24,7 +24,6 @@
 #include "src/lapack/block_columns.h"
 #include "src/lapack/packed_panels.h"
 #include "src/lapack/run_jobs.h"
-#include "src/lapack/task_graph.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/runtime/workspace.h"
@@ -33,7 +32,7 @@ namespace ozr::lapack {
 namespace {
 
 template <class T>
-class block_lu final : public factorisation_steps {
+class block_lu {
  public:
   block_lu(std::int64_t m, T* a, std::int64_t lda, std::int64_t* ipiv, const block_columns& blocks,
            std::int64_t threads, const lu_sizes& sizes)
@@ -44,7 +43,7 @@ class block_lu final : public factorisation_steps {
   // Lets the core keep panels packed for their updates.
   void keep_packed() { packed_.emplace(product(blocks_[0], blocks_[0], {blocks_[0].end, m_})); }
 
-  // Factors a panel whose column is up to date. This and the updates work on one thread or share their work.
+  // Factors a panel whose column is up to date.
   [[nodiscard]] bool factor(std::int64_t panel, std::int64_t threads) {
     const range columns = blocks_[panel];
     if (!factor(columns, threads)) return false;
@@ -54,13 +53,13 @@ class block_lu final : public factorisation_steps {
   }
 
   // Applies a panel to neighbouring block columns.
-  void apply(std::int64_t panel, range blocks, std::int64_t threads) {
+  void apply(std::int64_t panel, range blocks) {
     const range diagonal = blocks_[panel], columns = blocks_[blocks];
     solve_rows(diagonal, columns);
+    const trailing_product<T> rest = product(diagonal, columns, {diagonal.end, m_});
     const bool packed = packed_ && packed_->holds(panel);
-    update(diagonal, columns, threads,
-           [&](const trailing_product<T>& part) { return packed && packed_->multiply(panel, part); });
-    if (packed) packed_->leave(panel, product(diagonal, columns, {diagonal.end, m_}));
+    if (!packed || !packed_->multiply(panel, rest)) subtract(rest);
+    if (packed) packed_->leave(panel, rest, blocks.size());
   }
 
   // Factors the corner and brings the rows of all panels into their final order. Columns behind the diagonal
@@ -79,12 +78,6 @@ class block_lu final : public factorisation_steps {
  private:
   T* at(std::int64_t row, std::int64_t column) const { return a_ + row + column * lda_; }
 
-  void update(std::int64_t panel, std::int64_t block) override { apply(panel, {block, block + 1}, 1); }
-  bool advance(std::int64_t panel) override {
-    apply(panel, {panel + 1, panel + 2}, threads_);
-    return factor(panel + 1, threads_);
-  }
-
   // Makes the interchanges of some pivots in some columns.
   void interchange_rows(range pivots, range columns) const {
     core::laswp(columns.size(), at(0, columns.begin), lda_, pivots.begin + 1, pivots.end, ipiv_);
@@ -97,7 +90,7 @@ class block_lu final : public factorisation_steps {
                T(1), at(diagonal.begin, diagonal.begin), lda_, at(diagonal.begin, columns.begin), lda_);
   }
 
-  // Some rows of the update that follows: A := A - L U.
+  // What a factored part of the diagonal contributes to some rows below it: A := A - L U.
   trailing_product<T> product(range diagonal, range columns, range rows) const {
     return {rows.size(),
             columns.size(),
@@ -107,19 +100,9 @@ class block_lu final : public factorisation_steps {
             at(rows.begin, columns.begin),
             lda_};
   }
-
-  // Shares the update among threads. `special` answers whether it has done a part in another way.
-  template <class Special>
-  void update(range diagonal, range columns, std::int64_t threads, const Special& special) const {
-    const std::int64_t below = m_ - diagonal.end;
-    parallel_run(threads, [&](std::int64_t part) {
-      const range rows = share(part, threads, below);
-      const trailing_product<T> p =
-          product(diagonal, columns, {diagonal.end + rows.begin, diagonal.end + rows.end});
-      if (special(p)) return;
-      core::gemm(transpose::no, transpose::no, p.rows, p.columns, p.inner, T(-1), p.a, lda_, p.b, lda_, T(1),
-                 p.c, lda_);
-    });
+  static void subtract(const trailing_product<T>& p) {
+    core::gemm(transpose::no, transpose::no, p.rows, p.columns, p.inner, T(-1), p.a, p.ld, p.b, p.ld, T(1),
+               p.c, p.ld);
   }
 
   // Factors the rows from the diagonal down of some columns.
@@ -131,7 +114,10 @@ class block_lu final : public factorisation_steps {
       const range left{columns.begin, middle}, right{middle, columns.end};
       if (!factor(left, threads)) return false;
       solve_rows(left, right);
-      update(left, right, threads, [](const auto&) { return false; });
+      parallel_run(threads, [&](std::int64_t part) {
+        const range below = share(part, threads, m_ - middle);
+        subtract(product(left, right, {middle + below.begin, middle + below.end}));
+      });
       if (!factor(right, threads)) return false;
       interchange_rows(right, left);
       return true;
@@ -172,27 +158,19 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   constexpr core::routine_name<T> name("GETRF");
   const std::int64_t threads = thread_budget(), pivots = std::min(m, n);
   if (threads == 1 || core::tuning(3, name, " ", m, n, -1, -1) != 0) return sequential();
-  const bool by_graph = pivots >= sizes.task_graph;
-  const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, by_graph ? -1 : -2);
+  const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, -2);
   if (nb <= 1 || nb >= pivots) return sequential();
   constexpr std::int64_t least_blocks = 12;  // panels must not take longer than the updates of what is left
   const block_columns blocks(pivots, n, nb, least_blocks);
-  if (!blocks) return sequential();
+  const workspace<std::int64_t> state(blocks ? core::lu_progress::words(blocks.count()) : -1);
+  if (!state) return sequential();
 
   block_lu<T> lu(m, a, lda, ipiv, blocks, threads, sizes);
-  if (by_graph) {
-    lookahead_graph graph(blocks.corner(), blocks.count());
-    if (!graph) return sequential();
-    if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::kernel_version() >= 2) lu.keep_packed();
-    return lu.factor(0, threads) && graph.run(lu) && lu.finish() ? lu.info() : core::kernel_failed;
-  }
-  const workspace<std::int64_t> state(core::lu_progress::words(blocks.count()));
-  if (!state) return sequential();
+  if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::kernel_version() >= 2) lu.keep_packed();
   const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
   core::lu_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
   const auto do_job = [&](const core::lu_progress::job& job) {
-    for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel)
-      lu.apply(panel, job.columns, 1);
+    for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel) lu.apply(panel, job.columns);
     return !job.factor || lu.factor(job.columns.begin, 1);
   };
   const bool done = lu.factor(0, threads) && run_jobs(threads, progress, do_job) && lu.finish();

@@ -8,9 +8,7 @@ namespace ozr::lapack {
 // The sizes at which the factorisation takes another road. Tests set them to reach all roads with small
 // matrices.
 struct lu_sizes {
-  // The shorter side of the matrix from which a task graph runs the updates, and the core may keep panels
-  // packed.
-  std::int64_t task_graph = 5000;
+  // The shorter side of the matrix from which the core may keep panels packed.
   std::int64_t packed_panels = 8000;
   // Elements of a panel from which threads share its work, and columns that one of them factors alone.
   std::int64_t shared_panel = 1 << 17;

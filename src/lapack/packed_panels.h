@@ -32,7 +32,7 @@ class packed_panels {
   }
   packed_panels(const packed_panels&) = delete;
 
-  // Packs the panel, which is A of the product, for as many products as it has users.
+  // Packs the panel, which is A of the product, for a number of users.
   void pack(std::int64_t panel, const trailing_product<T>& product, std::int64_t users) {
     place& p = places_[panel % 2];
     // Acquire: the last user of the panel before must have finished with it.
@@ -51,10 +51,10 @@ class packed_panels {
     return step(core::packed_step::multiply, places_[panel % 2], product);
   }
 
-  // Tells that one of the users is done with its product.
-  void leave(std::int64_t panel, const trailing_product<T>& product) {
+  // Tells that some of the users are done, with this product.
+  void leave(std::int64_t panel, const trailing_product<T>& product, std::int64_t users) {
     place& p = places_[panel % 2];
-    if (p.users.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (p.users.fetch_sub(users, std::memory_order_acq_rel) != users) return;
     static_cast<void>(step(core::packed_step::last_use, p, product));
     p.panel.store(none, std::memory_order_release);
   }

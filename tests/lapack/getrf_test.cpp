@@ -28,11 +28,9 @@ TYPED_TEST_SUITE(Getrf, all_types);
 
 constexpr std::int64_t never = 1 << 30;
 constexpr lu_sizes roads[] = {
-    {never, never, never, never},  // workers
-    {0, never, never, never},      // task graph
-    {0, 0, never, never},          // with packed panels
-    {0, never, 0, 5},              // with shared panels
-    {never, never, 0, 5},          // workers, after a shared first panel
+    {never, never, never},  // plain
+    {0, never, never},      // with packed panels
+    {never, 0, 5},          // with a shared first panel and corner
 };
 
 struct shape {
