@@ -26,22 +26,22 @@ int64_t part_of(int64_t n, int64_t blocks, int64_t least, int64_t most) {
 
 constexpr rule rules[] = {
     // Whether one thread factors a matrix at least as fast as all of them.
-    {"GETRF", 3, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 300; }},
+    {"GETRF", 3, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 130; }},
     // Width of the first panels, and the longest run of block columns that one job updates. Narrow panels are
     // soon done, wide ones make the products fast.
-    {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 48, 256); }},
+    {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 32, 256); }},
     {"GETRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
     // them. It is also the largest block in one job, which the third size -3 asks for.
-    {"POTRF", 1, [](const sizes& s) { return s.n1 < 300 ? s.n1 : part_of(s.n1, 11, 48, 512); }},
-    // Every block step costs three parallel calls, so blocks are larger than for a sequential inverse.
-    {"TRTRI", 1, [](const sizes&) -> int64_t { return 256; }},
+    {"POTRF", 1, [](const sizes& s) { return s.n1 < 250 ? s.n1 : part_of(s.n1, 11, 64, 512); }},
+    // Size of the diagonal blocks, or of the whole matrix.
+    {"TRTRI", 1, [](const sizes& s) { return s.n1 < 150 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
     // those of the result and the number of reflectors. One thread does small problems best.
-    {"??M??", 1, [](const sizes&) -> int64_t { return 64; }},
-    {"??M??", 2, [](const sizes& s) -> int64_t { return s.n1 * s.n2 * s.n3 < 200 * 200 * 200 ? 1000 : 2; }},
+    {"??M??", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},
+    {"??M??", 2, [](const sizes& s) -> int64_t { return s.n1 * s.n2 * s.n3 < 220 * 220 * 220 ? 1000 : 2; }},
     // The orthogonal factor itself: reflectors in a block, and how many one thread applies best.
-    {"??GQR", 1, [](const sizes&) -> int64_t { return 64; }},
+    {"??GQR", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 128); }},
     {"??GQR", 3, [](const sizes&) -> int64_t { return 200; }},
 };
 
