@@ -1,7 +1,12 @@
 // Inverse of a triangular matrix, in place.
 //
-// Block by block from the first corner to the last. Each step inverts a diagonal block and lets it take part
-// in all that is finished before it and all that is still to come, in three products that use all threads.
+// The blocks on the diagonal are inverted at the same time. Then neighbours are joined, two by two, until the
+// matrix is one:
+//
+//   inv( A11     )  =  (        inv(A11)                    )
+//      ( A21 A22 )     ( -inv(A22) A21 inv(A11)    inv(A22) )
+//
+// Both products use all threads.
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +16,8 @@
 #include "src/core/lapack.h"
 #include "src/core/services.h"
 #include "src/runtime/budget.h"
+#include "src/runtime/parallel.h"
+#include "src/runtime/share.h"
 
 namespace ozr::lapack {
 namespace {
@@ -26,28 +33,40 @@ real_of<T> magnitude(T value) {
 }
 
 template <class T>
-void invert_by_blocks(triangle uplo, diagonal diag, std::int64_t n, T* a, std::int64_t lda, std::int64_t nb) {
-  const transpose plain = transpose::no;
-  const auto at = [&](std::int64_t row, std::int64_t column) { return a + row + column * lda; };
-  for (std::int64_t j = 0; j < n; j += nb) {
-    const std::int64_t order = std::min(nb, n - j), next = j + order, rest = n - next;
-    T* const corner = at(j, j);
-    core::trtri(letter(uplo), letter(diag), order, corner, lda);
-    if (uplo == triangle::upper) {
-      // The block row on the right:  A(j, right) := -inv(A(j, j)) A(j, right)
-      // The corner above it:         A(above, right) += A(above, j) A(j, right)
-      // The block column above:      A(above, j) := A(above, j) inv(A(j, j))
-      blas::trmm(side::left, uplo, plain, diag, order, rest, T(-1), corner, lda, at(j, next), lda);
-      blas::gemm(plain, plain, j, rest, order, T(1), at(0, j), lda, at(j, next), lda, T(1), at(0, next), lda);
-      blas::trmm(side::right, uplo, plain, diag, j, order, T(1), corner, lda, at(0, j), lda);
-    } else {
-      // The same for the block column below, the corner left of it, and the block row on the left.
-      blas::trmm(side::right, uplo, plain, diag, rest, order, T(-1), corner, lda, at(next, j), lda);
-      blas::gemm(plain, plain, rest, j, order, T(1), at(next, j), lda, at(j, 0), lda, T(1), at(next, 0), lda);
-      blas::trmm(side::left, uplo, plain, diag, order, j, T(1), corner, lda, at(j, 0), lda);
-    }
+struct triangular_inverse {
+  triangle uplo;
+  diagonal diag;
+  std::int64_t n;
+  T* a;
+  std::int64_t lda, nb;
+
+  T* at(std::int64_t row, std::int64_t column) const { return a + row + column * lda; }
+
+  void run(std::int64_t threads) const {
+    const std::int64_t blocks = (n - 1) / nb + 1;
+    parallel_pieces(threads, blocks, [&](std::int64_t block) {
+      const std::int64_t first = block * nb;
+      core::trtri(letter(uplo), letter(diag), std::min(nb, n - first), at(first, first), lda);
+    });
+    join({0, blocks});
   }
-}
+
+  void join(range blocks) const {
+    if (blocks.size() == 1) return;
+    const std::int64_t middle = (blocks.begin + blocks.end) / 2;
+    join({blocks.begin, middle});
+    join({middle, blocks.end});
+
+    const range first{blocks.begin * nb, middle * nb}, second{middle * nb, std::min(blocks.end * nb, n)};
+    const range rows = uplo == triangle::upper ? first : second,
+                columns = uplo == triangle::upper ? second : first;
+    T* const beside = at(rows.begin, columns.begin);
+    blas::trmm(side::left, uplo, transpose::no, diag, rows.size(), columns.size(), T(-1),
+               at(rows.begin, rows.begin), lda, beside, lda);
+    blas::trmm(side::right, uplo, transpose::no, diag, rows.size(), columns.size(), T(1),
+               at(columns.begin, columns.begin), lda, beside, lda);
+  }
+};
 
 // The answer is `info`.
 template <class T>
@@ -76,7 +95,7 @@ std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std
   const char options[] = {*uplo, *diag, 0};
   const std::int64_t nb = core::tuning(1, core::routine_name<T>("TRTRI"), options, n, -1, -1, -1);
   if (nb <= 1 || nb >= n) return sequential();
-  invert_by_blocks(parse_triangle(*uplo), parse_diagonal(*diag), n, a, lda, nb);
+  triangular_inverse<T>{parse_triangle(*uplo), parse_diagonal(*diag), n, a, lda, nb}.run(thread_budget());
   return 0;
 }
 
