@@ -14,7 +14,7 @@ std::int64_t pieces_of(const loop& wanted) noexcept {
   const std::int64_t finest = (wanted.last - wanted.first - 1) / wanted.grain + 1;
   switch (wanted.cut.kind) {
     case partitioner::in_order:
-      return finest;
+      return std::min(finest, region::most_pieces);
     case partitioner::automatic:
       return std::min<std::int64_t>(finest, 8 * max_concurrency());  // so that unequal ones fill all threads
     case partitioner::placed:

@@ -57,7 +57,17 @@ void region::offer(std::int64_t pieces, std::uint64_t first) noexcept {
     outer->has_inner_.store(true, std::memory_order_relaxed);
     outer->wake_waiter();
   }
-  wake_workers(pieces);
+  call_workers();
+}
+
+// Waking costs some 10 microseconds a thread, and a short region ends before anybody is awake. So few are
+// woken at once; each of them calls others if it still finds pieces.
+void region::call_workers() const noexcept {
+  if (!workers_sleep()) return;
+  // Counted in this order, a worker that takes a piece meanwhile makes the difference smaller, never larger.
+  const std::int64_t free = free_workers();
+  const std::int64_t left = left_.load() % opening;
+  if (left > free) wake_workers(static_cast<int>(std::min<std::int64_t>(left - free, 2)));
 }
 
 std::int64_t region::take_inside_of(const region* outer) noexcept {
@@ -119,6 +129,7 @@ bool region::inside(const region* outer) const noexcept {
 }
 
 void taken_piece::run() const noexcept {
+  if (left > 1) home->call_workers();
   region* const before = std::exchange(self.helps_in, home);
   home->help_.load(std::memory_order_relaxed)(home->work_.load(std::memory_order_relaxed), *home, left);
   self.helps_in = before;

@@ -75,16 +75,18 @@ class alignas(64) region {
   static void forget_all() noexcept;
 
   static constexpr std::uint64_t everybody = ~std::uint64_t{0};
+  static constexpr std::int64_t most_pieces = (std::int64_t{1} << 40) - 1;  // at once: hours of empty ones
 
  private:
   friend taken_piece;
 
   // `left_` holds the number of pieces and, above it, a number that changes with each opening: a thread that
   // looks at a region and then takes a piece never gets one of a later region in the same record.
-  static constexpr std::uint64_t opening = std::uint64_t{1} << 40;
+  static constexpr std::uint64_t opening = most_pieces + 1;
 
   std::int64_t take_inside_of(const region* outer) noexcept;
   taken_piece take_for_waiter() noexcept;
+  void call_workers() const noexcept;
   bool has_pieces_inside_of(const region* outer) const noexcept;
   bool inside(const region* outer) const noexcept;
 

@@ -21,10 +21,12 @@ class sleeper {
 
   // Answers whether somebody slept and this call was the one to wake him.
   bool wake() noexcept {
-    if (!asleep_.load() || !asleep_.exchange(0)) return false;
+    if (!asleep() || !asleep_.exchange(0)) return false;
     futex_wake(asleep_);
     return true;
   }
+
+  bool asleep() const noexcept { return asleep_.load() != 0; }
 
  private:
   std::atomic<std::uint32_t> asleep_{0};

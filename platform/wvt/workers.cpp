@@ -22,10 +22,11 @@ constinit thread_local thread_state self;
 
 namespace {
 
-enum class activity : std::uint8_t { none, searching, working, sleeping };
-
 struct alignas(64) worker {
-  std::atomic<activity> now{activity::none};
+  // Looking for work, or about to: a piece that is offered now will be seen.
+  bool is_free() const noexcept { return !busy.load(std::memory_order_relaxed) && !bed.asleep(); }
+
+  std::atomic<bool> busy{true};  // until it has started
   sleeper bed;
 };
 
@@ -41,13 +42,12 @@ void work(int slot) noexcept {
   const auto is_wanted = [slot] { return slot < max_concurrency() && region::any_inside(nullptr); };
   spin_wait idle;
   for (;;) {
-    me.now.store(activity::searching, std::memory_order_relaxed);
+    me.busy.store(false, std::memory_order_relaxed);
     if (const taken_piece piece = slot < max_concurrency() ? region::take_inside(nullptr) : taken_piece()) {
-      me.now.store(activity::working, std::memory_order_relaxed);
+      me.busy.store(true, std::memory_order_relaxed);
       piece.run();
       idle = spin_wait();
     } else if (!idle.spin()) {
-      me.now.store(activity::sleeping, std::memory_order_relaxed);
       sleeping.fetch_add(1);
       me.bed.sleep_unless(is_wanted);
       sleeping.fetch_sub(1);
@@ -94,12 +94,15 @@ void start_workers() noexcept {
   if (started.load(std::memory_order_relaxed) < max_concurrency() - 1) start_missing();
 }
 
-void wake_workers(std::int64_t wanted) noexcept {
-  if (sleeping.load() == 0) return;
-  const int threads = max_concurrency();
-  for (int slot = 1; slot < threads; ++slot)
-    wanted -= workers[slot].now.load(std::memory_order_relaxed) == activity::searching;
-  for (int slot = 1; slot < threads && wanted > 0; ++slot) wanted -= workers[slot].bed.wake();
+bool workers_sleep() noexcept { return sleeping.load() != 0; }
+
+int free_workers() noexcept {
+  return static_cast<int>(
+      std::count_if(workers + 1, workers + max_concurrency(), [](const worker& w) { return w.is_free(); }));
+}
+
+void wake_workers(int wanted) noexcept {
+  for (int slot = 1; slot < max_concurrency() && wanted > 0; ++slot) wanted -= workers[slot].bed.wake();
 }
 
 thread_limit::thread_limit(int threads) : before_(max_concurrency()) {
@@ -111,8 +114,7 @@ void thread_limit::set(int threads) {
   concurrency = threads;
   // A worker above the limit may still be looking for work. Asleep, it stays out.
   for (int slot = threads; slot <= started; ++slot)
-    while (workers[slot].now == activity::searching || workers[slot].now == activity::working)
-      std::this_thread::yield();
+    while (!workers[slot].bed.asleep()) std::this_thread::yield();
 }
 
 }  // namespace wvt

@@ -19,7 +19,9 @@ extern constinit thread_local thread_state self;
 // Starts the workers that aren't running yet.
 void start_workers() noexcept;
 
-// Wakes sleeping workers unless as many as are wanted are looking for work.
-void wake_workers(std::int64_t wanted) noexcept;
+// Whether any worker sleeps; how many look for work; and a call for some that sleep.
+bool workers_sleep() noexcept;
+int free_workers() noexcept;
+void wake_workers(int wanted) noexcept;
 
 }  // namespace wvt
