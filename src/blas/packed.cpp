@@ -1,14 +1,15 @@
 // Products with packed operands. An operand that serves several products is copied once, into a buffer of the
 // caller's, and the products read it there.
 //
-// A plain copy is an ordinary matrix, which the threaded products take. For a core with block kernels the
-// copy is made in blocks, and the calling thread leads these kernels over them.
+// A plain copy is an ordinary matrix, which the threaded products take. A caller that has one thread gets the
+// copy in blocks, if the core has kernels for these: the calling thread leads them over the product.
 
 #include "src/blas/drivers.h"
 #include "src/blas/low_precision.h"
 #include "src/blas/split.h"
 #include "src/core/gemm_kernels.h"
 #include "src/core/packed_operand.h"
+#include "src/runtime/budget.h"
 
 namespace ozr::blas {
 namespace {
@@ -45,24 +46,6 @@ void copy(transpose trans, std::int64_t rows, std::int64_t columns, E alpha, con
   });
 }
 
-// Whether blocks serve a product better than a plain copy, which all threads can read. On processors with
-// vectors of 256 bits (class 5) and 512 bits (7) thin products don't gain by them.
-template <class T>
-bool blocks_pay(bool is_a, std::int64_t m, std::int64_t n, std::int64_t k) {
-  const int processor = core::processor_class();
-  if (!std::is_floating_point_v<T> || (processor != 5 && processor != 7)) return true;
-  constexpr std::int64_t long_edge = 8192 / sizeof(T);
-  const auto suits = [](std::int64_t thin) { return thin == 2 || thin == 4; };
-  if (m == 1 || n == 1) return false;
-  if (m < 8) {
-    if (!is_a && suits(m) ? n < 8 : n <= long_edge || k <= long_edge) return false;
-  } else if (n < 8) {
-    if (!(is_a && suits(n)) && (m <= long_edge || k <= long_edge)) return false;
-  }
-  return (m <= 378 && n <= 378 && k >= 378) || (m >= 96 && k >= 96) ||
-         ((m > 128 || n > 128) && n > 1 && k > 1);
-}
-
 // The length of blocks of about equal size, none larger than the core likes them.
 std::int64_t even_block(std::int64_t length, std::int64_t largest) {
   constexpr std::int64_t granule = 4;  // lines that kernels compute together
@@ -82,7 +65,7 @@ void pack(int kernel_version, char identifier, char letter, std::int64_t m, std:
   header.first_element = first_packed_element(buffer, sizeof(E));
   E* const to = static_cast<E*>(buffer) + header.first_element;
 
-  if (kernel_version != 2 || !blocks_pay<E>(is_a, m, n, k)) {
+  if (kernel_version != 2 || thread_budget() > 1) {
     header.format = packed_header::plain;
     const std::int64_t rows = is_a ? m : k, columns = is_a ? k : n;
     return copy(trans, rows, columns, alpha, source, ld, to, packed_ld(rows, sizeof(E)));

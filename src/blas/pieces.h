@@ -43,4 +43,25 @@ void for_blocks(std::int64_t m, std::int64_t n, std::int64_t work, const Body& b
                   [&](std::int64_t block) { body(blocks.rows_of(block, m), blocks.columns_of(block, n)); });
 }
 
+// Calls body(rows, columns) for blocks that cover a triangle of order n. Blocks on the diagonal have the same
+// rows as columns; they come last, since they are the smaller pieces.
+template <class Body>
+void for_triangle_blocks(triangle uplo, std::int64_t n, std::int64_t work, const Body& body) {
+  const std::int64_t threads = thread_budget();
+  const std::int64_t strips = triangle_strips(n, work, threads_to_cut_for(threads));
+  if (strips == 1) return body(range{0, n}, range{0, n});
+  const std::int64_t beside = strips * (strips - 1) / 2;
+  parallel_pieces(threads, beside + strips, [&](std::int64_t piece) {
+    // Block (i, j) with i > j has the number i (i - 1) / 2 + j.
+    std::int64_t i = piece - beside, j = i;
+    if (piece < beside) {
+      for (i = 1; i * (i + 1) / 2 <= piece; ++i) {
+      }
+      j = piece - i * (i - 1) / 2;
+    }
+    const range longer = share(i, strips, n), shorter = share(j, strips, n);
+    uplo == triangle::lower ? body(longer, shorter) : body(shorter, longer);
+  });
+}
+
 }  // namespace ozr::blas

@@ -24,20 +24,21 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
   return trans == transpose::no ? a + row + column * lda : a + column + row * lda;
 }
 
+// A piece with fewer multiplications isn't worth its start. Kernels compute so many rows or columns together.
+inline constexpr std::int64_t least_work = 1 << 18, least_lines = 4;
+
 // Pieces of a level-3 routine that makes `work` multiplications. Each is worth its start. Large ones come two
 // a thread, so that a fast thread helps a slow one; more would cost too much, as kernels copy the operands of
 // each piece.
 constexpr std::int64_t pieces_for_work(std::int64_t work, std::int64_t threads) {
-  constexpr std::int64_t least_work = 1 << 18, large_work = 1 << 25;
+  constexpr std::int64_t large_work = 1 << 25;
   if (threads == 1) return 1;
   const std::int64_t most = work / (2 * threads) >= large_work ? 2 * threads : threads;
   return std::clamp<std::int64_t>(work / least_work, 1, most);
 }
 
-// The same for a routine that is cut into lines, rows or columns. A piece gets 4 of them at least: kernels
-// compute that many together.
+// The same for a routine that is cut into lines, rows or columns.
 constexpr std::int64_t pieces_for_lines(std::int64_t lines, std::int64_t work, std::int64_t threads) {
-  constexpr std::int64_t least_lines = 4;
   return std::clamp<std::int64_t>(lines / least_lines, 1, pieces_for_work(work, threads));
 }
 
@@ -54,6 +55,17 @@ inline range triangle_slice(triangle uplo, std::int64_t part, std::int64_t parts
   // A lower triangle is an upper one read backwards.
   if (uplo == triangle::upper) return {columns(part), columns(part + 1)};
   return {n - columns(parts - part), n - columns(parts - part - 1)};
+}
+
+// Into how many strips of rows and columns a triangle of order n is cut. Its blocks are several to a thread,
+// so that those on the diagonal, with half the work of the others, fill up what these leave.
+constexpr std::int64_t triangle_strips(std::int64_t n, std::int64_t work, std::int64_t threads) {
+  constexpr std::int64_t blocks_per_thread = 4;
+  if (threads == 1) return 1;
+  const std::int64_t most = std::min(work / least_work, blocks_per_thread * threads);
+  std::int64_t strips = 1;
+  while ((strips + 1) * (strips + 1) <= 2 * most && (strips + 1) * least_lines <= n) ++strips;
+  return strips;
 }
 
 // A matrix cut into rows x columns blocks, numbered along the rows of blocks.

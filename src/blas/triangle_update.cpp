@@ -1,6 +1,7 @@
-// Updates of one triangle of a square matrix: gemmt, syrk, herk, syr2k and her2k. Each part owns some columns
-// of the triangle. They hold a block on the diagonal, which a kernel of the routine's own computes, and a
-// rectangle beside it, which is an ordinary product, or two for the rank-2k updates.
+// Updates of one triangle of a square matrix: gemmt, syrk, herk, syr2k and her2k. The triangle is cut into
+// blocks. One on the diagonal goes to a kernel of the routine's own; any other is an ordinary product, or two
+// for the rank-2k updates. A small triangle with a long inner dimension is cut along that instead
+// (split_k.h).
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -17,22 +18,19 @@ template <class T, class Diagonal>
 void run(const triangle_update<T>& update, const Diagonal& diagonal) {
   const auto [kind, routine, uplo, n, k, beta, c, ldc, product_count, products] = update;
   if (n <= 0) return;
+  const std::int64_t work = n * n / 2 * k * product_count;
   const std::int64_t threads = thread_budget();
-  if (threads > 1 && inner_dimension_is_worth_sharing(update) && core::kernel_version() == 2 &&
+  if (inner_dimension_is_worth_sharing(n, k, work, threads) && core::kernel_version() == 2 &&
       !core::strict_reproducibility() && share_inner_dimension(update, threads)) {
     return;
   }
-  for_pieces(n, n * n / 2 * k * product_count, [&](std::int64_t piece, std::int64_t pieces) {
-    const range columns = triangle_slice(uplo, piece, pieces, n);
-    if (columns.empty()) return;
-    diagonal(columns.begin, columns.size(), c + columns.begin * (ldc + 1));
-    const range rows = uplo == triangle::upper ? range{0, columns.begin} : range{columns.end, n};
-    if (rows.empty()) return;
+  for_triangle_blocks(uplo, n, work, [&](range rows, range columns) {
+    T* const block = c + rows.begin + columns.begin * ldc;
+    if (rows == columns) return diagonal(rows.begin, rows.size(), block);
     for (int i = 0; i < product_count; ++i) {
       const auto& [alpha, left, right] = products[i];
       core::gemm(left.trans, right.trans, rows.size(), columns.size(), k, alpha, left.at(rows.begin, 0),
-                 left.ld, right.at(0, columns.begin), right.ld, i == 0 ? beta : T(1),
-                 c + rows.begin + columns.begin * ldc, ldc);
+                 left.ld, right.at(0, columns.begin), right.ld, i == 0 ? beta : T(1), block, ldc);
     }
   });
 }

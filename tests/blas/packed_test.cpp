@@ -2,7 +2,6 @@
 #include <memory>
 
 #include "platform/core/test_hooks.h"
-#include "src/core/packed_operand.h"
 #include "tests/blas/entries.h"
 
 namespace {
@@ -44,7 +43,7 @@ struct small_blocks {
 
 template <class T, class Pack, class Compute>
 void check(get_size_function* get_size, Pack* pack, Compute* compute) {
-  const tuned_answer processor_class("processor class", 1);  // products of any size get their blocks
+  const budget_scope one_thread(1);  // which gets the blocks
   for (const auto& [version_a, version_b, blocks_are_small] : forms) {
     const auto blocks = blocks_are_small ? std::make_unique<small_blocks>() : nullptr;
     for (const sizes& s : problems) {
@@ -97,6 +96,7 @@ TEST(Packed, OneCopyServesManyProducts) {
 template <class A, class B, class Pack, class Run>
 void check_low_precision(const char* version_name, get_size_function* get_size, Pack* pack, sizes s,
                          const Run& run) {
+  const budget_scope one_thread(1);  // which gets the blocks
   std::vector<A> a(s.m * s.k);
   std::vector<B> b(s.n * s.k);
   for (std::size_t i = 0; i < a.size(); ++i)
@@ -155,27 +155,6 @@ TEST(Packed, LowPrecisionGivesTheSameAsWithoutPacking) {
                                             &beta, c.data(), &s.m);
           return c;
         });
-  }
-}
-
-// On processors with vectors of 256 and 512 bits.
-TEST(Packed, ThinProductsGetPlainCopies) {
-  const tuned_answer kernel_version("kernel version", 2), processor_class("processor class", 5);
-  const struct {
-    char identifier;
-    sizes size;
-    bool blocks;
-  } decisions[] = {{'A', {1, 2000, 2000}, false}, {'A', {4, 2000, 2000}, true}, {'A', {4, 1000, 2000}, false},
-                   {'B', {2, 100, 100}, false},   {'B', {2, 100, 400}, true},   {'B', {2, 7, 400}, false},
-                   {'A', {400, 4, 100}, true},    {'B', {400, 4, 100}, false},  {'B', {1100, 4, 1100}, true},
-                   {'A', {60, 60, 60}, false},    {'A', {100, 100, 100}, true}};
-  for (const auto& [identifier, s, blocks] : decisions) {
-    const buffer packed(ozr_blas_dgemm_pack_get_size, identifier, s);
-    const matrix<double> source(std::max(s.m, s.n), s.k);
-    call(ozr_blas_dgemm_pack, identifier, identifier == 'A' ? 'N' : 'T', s.m, s.n, s.k, 1.0, source.data(),
-         source.ld, packed.data());
-    EXPECT_EQ(ozr::packed_header::of(packed.data()).format == ozr::packed_header::blocks, blocks)
-        << identifier << " " << s.m << " " << s.n << " " << s.k;
   }
 }
 

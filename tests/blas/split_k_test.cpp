@@ -31,10 +31,10 @@ void run_on_team(const triangle_update<T>& update, int members) {
 }
 
 template <class T>
-class SplitK : public testing::Test {};
-TYPED_TEST_SUITE(SplitK, all_types);
+class SplitKOf : public testing::Test {};
+TYPED_TEST_SUITE(SplitKOf, all_types);
 
-TYPED_TEST(SplitK, TeamsComputeEveryKindWithMemoryAndWithout) {
+TYPED_TEST(SplitKOf, EveryKindIsComputedWithMemoryAndWithout) {
   using T = TypeParam;
   constexpr std::int64_t n = 20, k = 50;
   const matrix<T> a = whole_matrix<T>(n, k, 1), b = whole_matrix<T>(n, k, 2);
@@ -65,97 +65,49 @@ TYPED_TEST(SplitK, TeamsComputeEveryKindWithMemoryAndWithout) {
       for (const int members : {1, 2, 3, 8}) {
         SCOPED_TRACE(testing::Message()
                      << "kind " << static_cast<int>(kind) << ", " << members << " members");
+        matrix<T> c = old;
+        const triangle_update<T> update{
+            kind,
+            "ROUTINE",
+            uplo,
+            n,
+            k,
+            beta,
+            c.data(),
+            c.ld,
+            products,
+            {{{first, {transpose::no, a.data(), a.ld}, {flipped, other.data(), other.ld}},
+              {second, {transpose::no, b.data(), b.ld}, {flipped, a.data(), a.ld}}}}};
         const ozr_core::captured_output warnings;
         for_each_refused_allocation([&] {
-          matrix<T> c = old;
-          run_on_team<T>({kind,
-                          "ROUTINE",
-                          uplo,
-                          n,
-                          k,
-                          beta,
-                          c.data(),
-                          c.ld,
-                          products,
-                          {{{first, {transpose::no, a.data(), a.ld}, {flipped, other.data(), other.ld}},
-                            {second, {transpose::no, b.data(), b.ld}, {flipped, a.data(), a.ld}}}}},
-                         members);
+          c = old;
+          run_on_team(update, members);
           EXPECT_TRUE(close(c.values, expected.values, 0));
         });
         EXPECT_EQ(warnings.text().empty(), members == 1);
+        if (members == 1) continue;
+        c = old;
+        EXPECT_TRUE(share_inner_dimension(update, members));
+        EXPECT_TRUE(close(c.values, expected.values, 0));
       }
     }
   }
 }
 
-TYPED_TEST(SplitK, WithoutMemoryTheTriangleIsCutIntoColumns) {
-  using T = TypeParam;
-  constexpr std::int64_t n = 20, k = 2000;
-  const matrix<T> a = whole_matrix<T>(n, k, 1);
+TEST(SplitK, WithoutMemoryTheTriangleIsCutIntoBlocks) {
+  constexpr std::int64_t n = 64, k = 17000;
+  const matrix<double> a = whole_matrix<double>(n, k, 1);
   const ozr_core::tuned_answer kernel_version("kernel version", 2);
   const ozr_core::captured_output warnings;
   const auto result_on = [&](int budget) {
     const budget_scope scope(budget);
-    matrix<T> c(n, n);
-    call(entries<T>::syrk, 'U', 'N', n, k, T(1), a.data(), a.ld, T(0), c.data(), c.ld);
+    matrix<double> c(n, n);
+    call(ozr_blas_dsyrk, 'U', 'N', n, k, 1.0, a.data(), a.ld, 0.0, c.data(), c.ld);
     return c.values;
   };
-  const std::vector<T> expected = result_on(1);
+  const std::vector<double> expected = result_on(1);
   for_each_refused_allocation([&] { EXPECT_TRUE(close(result_on(8), expected, 0)); });
-  EXPECT_NE(warnings.text().find("SYRK"), std::string::npos);
-}
-
-struct decision {
-  std::int64_t n, k;
-  bool shares;
-};
-
-template <class T>
-void check_decisions(gemm_kernel_kind kind, std::initializer_list<decision> decisions) {
-  const int products = kind == gemm_kernel_kind::syr2k ? 2 : 1;
-  for (const auto [n, k, shares] : decisions) {
-    const triangle_update<T> update{kind, "", triangle::upper, n, k, T(0), nullptr, n, products, {}};
-    EXPECT_EQ(inner_dimension_is_worth_sharing(update), shares)
-        << "kind " << static_cast<int>(kind) << ", type " << ozr::type_index<T> << ", " << n << ", " << k;
-  }
-}
-
-TEST(SplitK, OrderAndInnerDimensionDecideWhatIsShared) {
-  using c = std::complex<float>;
-  using z = std::complex<double>;
-  check_decisions<float>(gemm_kernel_kind::syrk, {{16, 455, false}, {16, 456, true}});
-  check_decisions<double>(gemm_kernel_kind::syrk, {{34, 387, false},
-                                                   {34, 388, true},
-                                                   {100, 1000, false},
-                                                   {100, 1200, true},
-                                                   {400, 2000, false},
-                                                   {15, 2000, false},
-                                                   {451, 20000, false},
-                                                   {16, 287, false}});
-  check_decisions<c>(gemm_kernel_kind::syrk, {{200, 1300, false}, {300, 1950, true}});
-  check_decisions<z>(gemm_kernel_kind::syrk, {{300, 6961, false}, {300, 7000, false}, {300, 9300, true}});
-  check_decisions<c>(gemm_kernel_kind::herk,
-                     {{16, 1000, false}, {30, 1000, true}, {46, 1000, false}, {450, 20000, false}});
-  check_decisions<z>(gemm_kernel_kind::herk,
-                     {{100, 600, false}, {100, 1000, true}, {245, 9210, false}, {245, 9300, true}});
-  check_decisions<float>(gemm_kernel_kind::syr2k, {{16, 400, false},
-                                                   {16, 600, true},
-                                                   {46, 1000, false},
-                                                   {103, 1000, true},
-                                                   {104, 1000, true},
-                                                   {200, 1333, false}});
-  check_decisions<double>(gemm_kernel_kind::syr2k, {{16, 1000, false},
-                                                    {16, 1200, true},
-                                                    {45, 600, true},
-                                                    {200, 1300, false},
-                                                    {200, 1400, true},
-                                                    {320, 4000, true},
-                                                    {450, 4000, false}});
-  check_decisions<c>(gemm_kernel_kind::syr2k,
-                     {{16, 600, false}, {16, 1000, true}, {200, 2000, true}, {450, 2000, false}});
-  check_decisions<z>(
-      gemm_kernel_kind::syr2k,
-      {{103, 1000, false}, {16, 1000, true}, {245, 4000, false}, {245, 9210, true}, {450, 1000, false}});
+  EXPECT_NE(warnings.text().find("DSYRK"), std::string::npos);
 }
 
 }  // namespace

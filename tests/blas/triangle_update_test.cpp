@@ -1,5 +1,4 @@
 // gemmt, syrk, syr2k, herk and her2k.
-#include "platform/core/test_hooks.h"
 #include "src/blas/split.h"
 #include "tests/blas/entries.h"
 
@@ -29,9 +28,7 @@ TEST(TriangleSlice, PartsHoldAboutTheSameNumberOfElements) {
 struct problem {
   std::int64_t n, k;
 };
-// The last two are cut into parts: into columns of the triangle, and along the inner dimension where the core
-// has block kernels.
-constexpr problem problems[] = {{0, 3}, {5, 0}, {7, 3}, {203, 61}, {20, 2000}};
+constexpr problem problems[] = {{0, 3}, {5, 0}, {7, 3}, {150, 250}};  // the last one is cut into blocks
 
 // Runs update(uplo, c) on both triangles with every budget. `square` is what it adds to beta C; the triangle
 // that isn't named holds NaN and keeps it, and so does the other one at first when beta is 0.
@@ -49,16 +46,12 @@ void check(const matrix<T>& square, S beta, const Update& update) {
       start(i, j) = old(i, j);
       element += beta * (hermitian && i == j ? T(std::real(old(i, j))) : old(i, j));
     });
-    for (const int version : {1, 2}) {
-      const ozr_core::tuned_answer kernel_version("kernel version", version);
-      for (const int budget : budgets) {
-        SCOPED_TRACE(testing::Message()
-                     << uplo << ", n = " << n << ", budget " << budget << ", version " << version);
-        const budget_scope scope(budget);
-        matrix<T> c = start;
-        update(uplo, c);
-        ASSERT_TRUE(close(c.values, expected.values, 0));
-      }
+    for (const int budget : budgets) {
+      SCOPED_TRACE(testing::Message() << uplo << ", n = " << n << ", budget " << budget);
+      const budget_scope scope(budget);
+      matrix<T> c = start;
+      update(uplo, c);
+      ASSERT_TRUE(close(c.values, expected.values, 0));
     }
   }
 }

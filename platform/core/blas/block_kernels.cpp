@@ -101,13 +101,13 @@ int64_t packed_operand_size(char identifier, int64_t m, int64_t n, int64_t k) {
 
 // From version 2 on the layer drives block kernels, and hands over operands that it uses again.
 extern "C" OZR_API int32_t ozr_blas_get_kernel_api_version() {
-  return static_cast<int32_t>(ozr_core::tuned("kernel version", 1));
+  return static_cast<int32_t>(ozr_core::tuned("kernel version", 2));
 }
 extern "C" OZR_API int32_t ozr_blas_get_ikernel_api_version() {
   return static_cast<int32_t>(ozr_core::tuned("integer kernel version", 2));
 }
 extern "C" OZR_API int32_t ozr_blas_get_bkernel_api_version() {
-  return static_cast<int32_t>(ozr_core::tuned("bf16 kernel version", 1));
+  return static_cast<int32_t>(ozr_core::tuned("bf16 kernel version", 2));
 }
 
 #define OZR_CORE_BLOCK_KERNELS(name, F)                                                              \

@@ -1,5 +1,8 @@
 // One triangle of a general product, C := alpha op(A) op(B) + beta C. The triangle is halved again and again:
 // what lies beside the two halves is an ordinary product, and the smallest triangles are cut from a square.
+//
+// Small real rank-k updates run here too: OpenBLAS has faster kernels for small products than for small
+// updates.
 #include <algorithm>
 
 #include "platform/core/blas/gemm.h"
@@ -8,7 +11,7 @@ namespace ozr_core {
 namespace {
 
 // The waste of squares and the cost of many small products meet about here.
-constexpr int64_t smallest_triangle = 48;
+constexpr int64_t smallest_triangle = 24;
 
 template <class T>
 struct triangle_product {
@@ -87,3 +90,15 @@ char capital(char letter) { return static_cast<char>(letter & ~0x20); }
         .triangle(0, *n);                                                                                  \
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_GEMMT)
+
+#define OZR_CORE_SYRK(p, T)                                                                            \
+  extern "C" OZR_API decltype(ozr_blas_##p##syrk) ozr_blas_x##p##syrk;                                 \
+  void ozr_blas_x##p##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,    \
+                           const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,        \
+                           const int64_t* ldc) {                                                       \
+    constexpr int64_t largest_order = 256;                                                             \
+    if (*n > largest_order) return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc); \
+    const char* const other = (*trans & ~0x20) == 'N' ? "T" : "N";                                     \
+    ozr_blas_x##p##gemmt(uplo, trans, other, n, k, alpha, a, lda, a, lda, beta, c, ldc);               \
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_SYRK)
