@@ -19,4 +19,17 @@ const bool added =
              ozr_blas_xdtrsm},
             "_sequential", {64, 200, 4000});
 
+// An operand that was packed once.
+void dgemm_packed(benchmark::State& state) {
+  const std::int64_t n = state.range(0);
+  const double alpha = 1, beta = 0;
+  const std::vector<double> a(n * n, 1.0), b(n * n, 1.0);
+  std::vector<double> c(n * n);
+  std::vector<char> packed(ozr_blas_dgemm_pack_get_size("A", &n, &n, &n));
+  ozr_blas_dgemm_pack("A", "N", &n, &n, &n, &alpha, a.data(), &n, packed.data());
+  for (auto _ : state)
+    ozr_blas_dgemm_compute("P", "N", &n, &n, &n, packed.data(), &n, b.data(), &n, &beta, c.data(), &n);
+}
+BENCHMARK(dgemm_packed)->Arg(1000)->Unit(benchmark::kMicrosecond)->UseRealTime();
+
 }  // namespace
