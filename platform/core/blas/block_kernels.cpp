@@ -19,12 +19,16 @@ char letter_of(const gemm_kernel_matrix& matrix) {
   return matrix.storage & matrix.plain ? 'N' : matrix.storage & matrix.transposed ? 'T' : 'C';
 }
 
+template <class E>
+E* elements(const gemm_kernel_matrix& matrix) {
+  return reinterpret_cast<E*>(matrix.data);
+}
+
 template <class T>
 void multiply(const gemm_kernel_op<T>& op, const gemm_kernel_matrix& a, const gemm_kernel_matrix& b,
               const gemm_kernel_matrix& c) {
-  const T* const left = reinterpret_cast<const T*>(a.data);
-  const T* const right = reinterpret_cast<const T*>(b.data);
-  T* const to = reinterpret_cast<T*>(c.data);
+  const T *const left = elements<T>(a), *const right = elements<T>(b);
+  T* const to = elements<T>(c);
   if (op.kind == gemm_kernel_kind::gemm) {
     return gemm(letter_of(a), letter_of(b), c.rows, c.columns, a.columns, op.alpha, left, a.ld, right, b.ld,
                 op.beta, to, c.ld);
@@ -47,17 +51,13 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
 }
 
 // Products of low precision have kernels for whole matrices, which serve blocks as well.
-template <class E>
-const E* elements(const gemm_kernel_matrix& matrix) {
-  return reinterpret_cast<const E*>(matrix.data);
-}
 
 void multiply(const gemm_kernel_op<bf16_product>& op, const gemm_kernel_matrix& a,
               const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
   const char transa = letter_of(a), transb = letter_of(b);
   ozr_blas_xgemm_bf16bf16f32(&transa, &transb, &c.rows, &c.columns, &a.columns, &op.alpha,
                              elements<ozr_bf16>(a), &a.ld, elements<ozr_bf16>(b), &b.ld, &op.beta,
-                             reinterpret_cast<float*>(c.data), &c.ld);
+                             elements<float>(c), &c.ld);
 }
 
 template <class A, class B>
@@ -71,7 +71,7 @@ void multiply(const gemm_kernel_op<low_precision<A, B, int32_t>>& op, const gemm
       return ozr_blas_xgemm_s8u8s32;
   }();
   product(&transa, &transb, op.offsetc, &c.rows, &c.columns, &a.columns, &op.alpha, elements<A>(a), &a.ld,
-          op.ao, elements<B>(b), &b.ld, op.bo, &op.beta, reinterpret_cast<int32_t*>(c.data), &c.ld, op.co);
+          op.ao, elements<B>(b), &b.ld, op.bo, &op.beta, elements<int32_t>(c), &c.ld, op.co);
 }
 
 template <class F>
@@ -99,7 +99,8 @@ int64_t packed_operand_size(char identifier, int64_t m, int64_t n, int64_t k) {
 }  // namespace
 }  // namespace ozr_core
 
-// From version 2 on the layer drives block kernels, and hands over operands that it uses again.
+// From version 2 on the core has block kernels, for s, d, c and z, for integers and for bf16. The first
+// answer also has callers hand over operands that they use again.
 extern "C" OZR_API int32_t ozr_blas_get_kernel_api_version() {
   return static_cast<int32_t>(ozr_core::tuned("kernel version", 2));
 }
