@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <numeric>
 
 #include "src/graph/services.h"
 #include "src/graph/vector_product.h"
@@ -56,12 +57,16 @@ bool drop_empty_rows(const compressed_form& by_rows, word* y, void* listed, type
   return with_index_type(by_rows.pointers.type(), [&]<class P>() {
     return with_index_type(list_type, [&]<class I>() {
       const P* const pointers = by_rows.pointers.as<P>();
+      I* const rows = static_cast<I*>(listed);
       std::int64_t kept = 0;
       for (std::int64_t row = 0; row < by_rows.lines(); ++row) {
-        if (pointers[row] == pointers[row + 1]) continue;
-        if (kept == room) return false;
-        y[kept] = y[row];
-        static_cast<I*>(listed)[kept++] = static_cast<I>(row);
+        const std::int64_t first = row;
+        while (row < by_rows.lines() && pointers[row] != pointers[row + 1]) ++row;
+        const std::int64_t count = row - first;  // of rows with entries, up to the next one without
+        if (count > room - kept) return false;
+        std::copy_n(y + first, count, y + kept);
+        std::iota(rows + kept, rows + kept + count, static_cast<I>(first));
+        kept += count;
       }
       return kept == room;
     });
