@@ -132,9 +132,11 @@ status multiply_sparse(const sparse_kernel& kernel, const vector_product& produc
   if (!a.values_ignored && values.type() != x.values.type()) return status::unsupported;
   if (stage == request::second_phase) return fill_output(kernel, product);
 
-  if (w.kept || !is_index(index_type)) return status::invalid;
-  const bool reads_mask = mask && mask->entries != 0;
-  if (reads_mask && mask->entries == mask->length && mask->length < a.row_count()) return status::invalid;
+  if (w.kept || !is_index(index_type) || !is_readable(x)) return status::invalid;
+  if (mask && mask->entries != 0) {
+    const bool is_short = mask->entries == mask->length && mask->length < a.row_count();
+    if (is_short || !is_readable(*mask)) return status::invalid;
+  }
   const status built =
       build_form(columns, true, index_type == type_code::int64 ? index_choice::wide : index_choice::narrow);
   if (built != status::success) return built;

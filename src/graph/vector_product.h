@@ -8,6 +8,12 @@
 
 namespace ozr::graph {
 
+// Whether a vector has arrays for its entries. One that waits for its second phase doesn't.
+inline bool is_readable(const vector& x) {
+  if (x.entries == 0) return true;
+  return x.values && (x.format == dense || (x.indices && is_index(x.indices.type())));
+}
+
 // w := op(A) x, where w may take part and a mask may choose its places.
 struct vector_product {
   vector& w;
@@ -36,11 +42,11 @@ struct vector_product {
 struct dense_kernels {
   using pair = const core::graph::kernel_table<core::graph::mxv_kernel>* [2];
   type_code result;
-  std::int32_t none;  // what rows without entries get, as the bits of a result
+  std::int32_t none = 0;  // what rows without entries get, as the bits of a result
   pair by_rows, by_columns;
-  std::int32_t accumulator;  // by which these join the product with w
-  pair accumulating;
-  bool reads_own_type_only;  // x has the type of the result
+  std::int32_t accumulator = OZR_GRAPH_REPLACE;  // by which these join the product with w, if there are any
+  pair accumulating = {};
+  bool reads_own_type_only = false;  // x has the type of the result
 };
 status multiply_dense(const dense_kernels& kernels, const vector_product& product);
 

@@ -515,6 +515,8 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
   EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_FIRST_PHASE),
             OZR_GRAPH_INVALID);
   EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x), OZR_GRAPH_INVALID);
+  EXPECT_EQ(multiply(empty, with_code(OZR_GRAPH_ANY_SECOND_INT32), a, w), OZR_GRAPH_UNSUPPORTED);
+  EXPECT_EQ(multiply(empty, with_code(plus), a, sparse_x, w), OZR_GRAPH_INVALID);
   typed_array indices(type_code::int32, 5), values(type_code::fp32, 5);
   const auto attach = [&](std::int64_t entries) {
     return ozr_graph_vector_set_sparse_internal(w, 5, entries, indices.data(), 1, values.data(), 3);
