@@ -92,6 +92,107 @@ OZR_FOR_ALL_WIDTHS(OZR_DECLARE_CSR)
 OZR_FOR_ALL_WIDTHS(OZR_DECLARE_CSR)
 #undef OZR_DECLARE_CSR
 
+/* A list of nnz entries in any order (COO). Several for one place add up. The routines are those of CSR. */
+#define OZR_COO(T, I) const T *values, const I *rowind, const I *colind, const I *nnz
+#define OZR_DECLARE(p, T, w, I, name)                                                                        \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##coogemv(const char* trans, const I* m, OZR_COO(T, I),          \
+                                                      const T* x, T* y);                                     \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##coosymv(const char* uplo, const I* m, OZR_COO(T, I),           \
+                                                      const T* x, T* y);                                     \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##cootrsv(const char* uplo, const char* trans, const char* diag, \
+                                                      const I* m, OZR_COO(T, I), const T* x, T* y);
+#define OZR_DECLARE_COO(p, T, w, I)                                                                         \
+  OZR_API void ozr_spblas_##w##ozr_##p##coomv(const char* trans, const I* m, const I* k, const T* alpha,    \
+                                              const char* descr, OZR_COO(T, I), const T* x, const T* beta,  \
+                                              T* y);                                                        \
+  OZR_API void ozr_spblas_##w##ozr_##p##coomm(const char* trans, const I* m, const I* n, const I* k,        \
+                                              const T* alpha, const char* descr, OZR_COO(T, I), const T* b, \
+                                              const I* ldb, const T* beta, T* c, const I* ldc);             \
+  OZR_API void ozr_spblas_##w##ozr_##p##coosv(const char* trans, const I* m, const T* alpha,                \
+                                              const char* descr, OZR_COO(T, I), const T* x, T* y);          \
+  OZR_API void ozr_spblas_##w##ozr_##p##coosm(const char* trans, const I* m, const I* n, const T* alpha,    \
+                                              const char* descr, OZR_COO(T, I), const T* b, const I* ldb,   \
+                                              T* c, const I* ldc);                                          \
+  OZR_DECLARE(p, T, w, I, ) OZR_DECLARE(p, T, w, I, cspblas_)
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_COO)
+#undef OZR_DECLARE_COO
+#undef OZR_DECLARE
+#undef OZR_COO
+
+/* Diagonals (DIA): values[i + d ldval] is A(i, i + distances[d]), with i and d from 0. Dense matrices are
+ * always stored by columns. */
+#define OZR_DIA(T, I) const T *values, const I *ldval, const I *distances, const I *ndiag
+#define OZR_DECLARE_DIA(p, T, w, I)                                                                         \
+  OZR_API void ozr_spblas_##w##ozr_##p##diamv(const char* trans, const I* m, const I* k, const T* alpha,    \
+                                              const char* descr, OZR_DIA(T, I), const T* x, const T* beta,  \
+                                              T* y);                                                        \
+  OZR_API void ozr_spblas_##w##ozr_##p##diamm(const char* trans, const I* m, const I* n, const I* k,        \
+                                              const T* alpha, const char* descr, OZR_DIA(T, I), const T* b, \
+                                              const I* ldb, const T* beta, T* c, const I* ldc);             \
+  OZR_API void ozr_spblas_##w##ozr_##p##diasv(const char* trans, const I* m, const T* alpha,                \
+                                              const char* descr, OZR_DIA(T, I), const T* x, T* y);          \
+  OZR_API void ozr_spblas_##w##ozr_##p##diasm(const char* trans, const I* m, const I* n, const T* alpha,    \
+                                              const char* descr, OZR_DIA(T, I), const T* b, const I* ldb,   \
+                                              T* c, const I* ldc);                                          \
+  OZR_API void ozr_spblas_##w##ozr_##p##diagemv(const char* trans, const I* m, OZR_DIA(T, I), const T* x,   \
+                                                T* y);                                                      \
+  OZR_API void ozr_spblas_##w##ozr_##p##diasymv(const char* uplo, const I* m, OZR_DIA(T, I), const T* x,    \
+                                                T* y);                                                      \
+  OZR_API void ozr_spblas_##w##ozr_##p##diatrsv(const char* uplo, const char* trans, const char* diag,      \
+                                                const I* m, OZR_DIA(T, I), const T* x, T* y);
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_DIA)
+#undef OZR_DECLARE_DIA
+#undef OZR_DIA
+
+/* Skyline: the rows of a lower triangle, or the columns of an upper one, each from its first entry to the
+ * diagonal. Segment i takes values[start[i] - start[0]] and what follows. In a product any descriptor letter
+ * 3 but "U" means a stored diagonal, and type "G" the identity. */
+#define OZR_SKYLINE(T, I) const T *values, const I *start
+#define OZR_DECLARE_SKYLINE(p, T, w, I)                                                                     \
+  OZR_API void ozr_spblas_##w##ozr_##p##skymv(const char* trans, const I* m, const I* k, const T* alpha,    \
+                                              const char* descr, OZR_SKYLINE(T, I), const T* x,             \
+                                              const T* beta, T* y);                                         \
+  OZR_API void ozr_spblas_##w##ozr_##p##skymm(const char* trans, const I* m, const I* n, const I* k,        \
+                                              const T* alpha, const char* descr, OZR_SKYLINE(T, I),         \
+                                              const T* b, const I* ldb, const T* beta, T* c, const I* ldc); \
+  OZR_API void ozr_spblas_##w##ozr_##p##skysv(const char* trans, const I* m, const T* alpha,                \
+                                              const char* descr, OZR_SKYLINE(T, I), const T* x, T* y);      \
+  OZR_API void ozr_spblas_##w##ozr_##p##skysm(const char* trans, const I* m, const I* n, const T* alpha,    \
+                                              const char* descr, OZR_SKYLINE(T, I), const T* b,             \
+                                              const I* ldb, T* c, const I* ldc);
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_SKYLINE)
+#undef OZR_DECLARE_SKYLINE
+#undef OZR_SKYLINE
+
+/* Compressed rows of square blocks (BSR). Sizes m and k count blocks of lb by lb elements, which are stored
+ * by columns, or by rows when indices count from 0. */
+#define OZR_BSR(T, I) const T *values, const I *columns, const I *start, const I *end
+#define OZR_DECLARE(p, T, w, I, name)                                                                        \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##bsrgemv(                                                       \
+      const char* trans, const I* m, const I* lb, const T* a, const I* ia, const I* ja, const T* x, T* y);   \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##bsrsymv(const char* uplo, const I* m, const I* lb, const T* a, \
+                                                      const I* ia, const I* ja, const T* x, T* y);           \
+  OZR_API void ozr_spblas_##w##ozr_##name##p##bsrtrsv(const char* uplo, const char* trans, const char* diag, \
+                                                      const I* m, const I* lb, const T* a, const I* ia,      \
+                                                      const I* ja, const T* x, T* y);
+#define OZR_DECLARE_BSR(p, T, w, I)                                                                          \
+  OZR_API void ozr_spblas_##w##ozr_##p##bsrmv(const char* trans, const I* m, const I* k, const I* lb,        \
+                                              const T* alpha, const char* descr, OZR_BSR(T, I), const T* x,  \
+                                              const T* beta, T* y);                                          \
+  OZR_API void ozr_spblas_##w##ozr_##p##bsrmm(const char* trans, const I* m, const I* n, const I* k,         \
+                                              const I* lb, const T* alpha, const char* descr, OZR_BSR(T, I), \
+                                              const T* b, const I* ldb, const T* beta, T* c, const I* ldc);  \
+  OZR_API void ozr_spblas_##w##ozr_##p##bsrsv(const char* trans, const I* m, const I* lb, const T* alpha,    \
+                                              const char* descr, OZR_BSR(T, I), const T* x, T* y);           \
+  OZR_API void ozr_spblas_##w##ozr_##p##bsrsm(const char* trans, const I* m, const I* n, const I* lb,        \
+                                              const T* alpha, const char* descr, OZR_BSR(T, I), const T* b,  \
+                                              const I* ldb, T* c, const I* ldc);                             \
+  OZR_DECLARE(p, T, w, I, ) OZR_DECLARE(p, T, w, I, cspblas_)
+OZR_FOR_ALL_WIDTHS(OZR_DECLARE_BSR)
+#undef OZR_DECLARE_BSR
+#undef OZR_DECLARE
+#undef OZR_BSR
+
 OZR_END_DECLARATIONS
 
 #endif

@@ -18,14 +18,14 @@ constexpr int product_block = 4000;
 template <class T, class I>
 void csr_add(operation op, const I* request, I sort, I m, I n, const T* a, const I* ja, const I* ia, T beta,
              const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, I nzmax, I* info) {
-  using core = core::spblas<T, I>;
+  using kernels = core::csr<T, I>;
   if (op == operation::plain) {
     const I first = 1;
-    core::mcsradd_notr(&first, &m, request, &sort, a, ja, ia, &beta, b, jb, ib, c, jc, ic, &nzmax, info);
+    kernels::add(&first, &m, request, &sort, a, ja, ia, &beta, b, jb, ib, c, jc, ic, &nzmax, info);
   } else {
     const I conjugated = conjugates(op), four = 4;
-    core::mcsradd_tr(&conjugated, &m, &n, request, &sort, a, ja, ia, &beta, b, jb, ib, c, jc, ic, &nzmax,
-                     &four, info);
+    kernels::add_transposed(&conjugated, &m, &n, request, &sort, a, ja, ia, &beta, b, jb, ib, c, jc, ic,
+                            &nzmax, &four, info);
   }
   if (*request == 1) add_up_rows(ic, m, info);
 }
@@ -35,32 +35,33 @@ namespace {
 template <class T, class I>
 void multiply(operation op, const I* request, I sort, I m, I n, I k, T* a, I* ja, const I* ia, T* b, I* jb,
               const I* ib, T* c, I* jc, I* ic, I nzmax, I* info) {
-  using core = core::spblas<T, I>;
+  using kernels = core::csr<T, I>;
   const bool plain = op == operation::plain;
   const I zero = 0, one = 1, b_rows = plain ? n : m;
   if (*request <= 1) std::fill_n(ic, std::max<I>(plain ? m : n, -1) + 1, I(0));
-  if (sort == 1 || sort == 3 || sort == 4 || sort == 6) core::sortrow(&one, &m, ia, ja, a);
-  if (sort == 2 || sort == 3 || sort == 5 || sort == 6) core::sortrow(&one, &b_rows, ib, jb, b);
+  if (sort == 1 || sort == 3 || sort == 4 || sort == 6) kernels::sort_rows(&one, &m, ia, ja, a);
+  if (sort == 2 || sort == 3 || sort == 5 || sort == 6) kernels::sort_rows(&one, &b_rows, ib, jb, b);
 
   if (!plain) {
     const I conjugated = conjugates(op), four = 4, block = product_block;
     const std::int32_t narrow_one = 1;  // in both widths
     if (n < smallest_blocked_product)
-      core::multcsr_tr(&conjugated, &m, &n, &k, request, &four, a, ja, ia, b, jb, ib, c, jc, ic, &nzmax,
-                       info);
+      kernels::multiply_transposed(&conjugated, &m, &n, &k, request, &four, a, ja, ia, b, jb, ib, c, jc, ic,
+                                   &nzmax, info);
     else
-      core::multcsr_trom(&conjugated, &m, &n, &k, request, &sort, &block, a, ja, ia, b, jb, ib, c, jc, ic,
-                         &nzmax, &narrow_one, info);
+      kernels::multiply_blocked(&conjugated, &m, &n, &k, request, &sort, &block, a, ja, ia, b, jb, ib, c, jc,
+                                ic, &nzmax, &narrow_one, info);
     return;
   }
   // A kernel that turns request 1 into 0 wants another call, to fill in the rows that it has counted.
   for (I asked = *request;; asked = 2) {
-    core::mcsr_notr(&one, &m, &k, request, &sort, a, ja, ia, b, jb, ib, c, jc, ic, &nzmax, &zero, &one, info);
+    kernels::multiply(&one, &m, &k, request, &sort, a, ja, ia, b, jb, ib, c, jc, ic, &nzmax, &zero, &one,
+                      info);
     const bool goes_on = *request == 0 && asked == 1;
     if (*request == 1 || goes_on)
       add_up_rows(ic, m, info);
     else if (sort < 4 || sort > 7)
-      core::sortrow(&one, &m, ic, jc, c);
+      kernels::sort_rows(&one, &m, ic, jc, c);
     if (!goes_on) return;
   }
 }
@@ -68,12 +69,12 @@ void multiply(operation op, const I* request, I sort, I m, I n, I k, T* a, I* ja
 template <class T, class I>
 void multiply_dense(operation op, I m, I n, I k, const T* a, const I* ja, const I* ia, const T* b,
                     const I* jb, const I* ib, T* c, I ldc) {
-  using core = core::spblas<T, I>;
+  using kernels = core::csr<T, I>;
   const I zero = 0, one = 1, conjugated = conjugates(op);
   if (op == operation::plain)
-    core::csrmultd_ker(&zero, &one, &m, &k, a, ja, ia, b, jb, ib, c, &ldc);
+    kernels::multiply_dense(&zero, &one, &m, &k, a, ja, ia, b, jb, ib, c, &ldc);
   else
-    core::csrmultd_ker_t(&conjugated, &m, &n, &k, a, ja, ia, b, jb, ib, c, &ldc);
+    kernels::multiply_dense_transposed(&conjugated, &m, &n, &k, a, ja, ia, b, jb, ib, c, &ldc);
 }
 
 }  // namespace

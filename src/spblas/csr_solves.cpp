@@ -12,7 +12,7 @@ void csr_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I
             const I* end, const T* x, T* y) {
   const bool divides = of.type == structure::diagonal && !of.unit;
   load_scaled(vector_lines(y, m), divides ? T(1) : alpha, vector_lines(x, m));
-  if (of.type == structure::diagonal && of.unit) return;
+  if (of.is_identity()) return;
   const kernel_code code = call_for(op, of, alpha).code;
   core::csr_sv_kernel<T, I>(code)(&m, &alpha, values, columns, start, end, y);
 }
@@ -29,7 +29,7 @@ void csr_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, co
   const bool divides = of.type == structure::diagonal && !of.unit;
   load_scaled(matrix_lines(c, m, n, ldc, of.zero_based), divides ? T(1) : alpha,
               matrix_lines(b, m, n, ldb, of.zero_based));
-  if (of.type == structure::diagonal && of.unit) return;
+  if (of.is_identity()) return;
   const I other_base = 0;
   const kernel_code code = call_for(op, of, alpha).code;
   core::csr_sm_kernel<T, I>(code)(&m, &n, &alpha, values, columns, start, end, c, &ldc, &other_base);
@@ -69,8 +69,8 @@ using namespace ozr::spblas;
     const T one = 1;                                                                                        \
     ozr_spblas_##w##ozr_##p##csrsv(trans, m, &one, descr, a, ja, ia, ia + 1, x, y);                         \
   }
-#define OZR_EXPORTS(p, T, w, I)                                    \
-  OZR_EXPORT(p, T, w, I, csr)                                      \
-  OZR_EXPORT(p, T, w, I, csc) OZR_EXPORT_SIMPLE(p, T, w, I, , 'F') \
-      OZR_EXPORT_SIMPLE(p, T, w, I, cspblas_, 'C')
+#define OZR_EXPORTS(p, T, w, I) \
+  OZR_EXPORT(p, T, w, I, csr)   \
+  OZR_EXPORT(p, T, w, I, csc)   \
+  OZR_EXPORT_SIMPLE(p, T, w, I, , 'F') OZR_EXPORT_SIMPLE(p, T, w, I, cspblas_, 'C')
 OZR_FOR_ALL_WIDTHS(OZR_EXPORTS)

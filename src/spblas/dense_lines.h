@@ -29,16 +29,19 @@ dense_lines<T> matrix_lines(T* first, std::int64_t rows, std::int64_t columns, s
   return by_rows ? dense_lines<T>{first, rows, columns, ld} : dense_lines<T>{first, columns, rows, ld};
 }
 
-// to := factor to. Elements are only read when that matters: 0 clears what isn't a number, 1 changes nothing.
+// A factor of 1 changes nothing, not even what isn't finite.
+template <class T>
+T times(T factor, T value) {
+  return factor == T(1) ? value : factor * value;
+}
+
+// to := factor to. For 0 nothing is read.
 template <class T>
 void scale(const dense_lines<T>& to, T factor) {
   if (factor == T(1)) return;
   for (std::int64_t i = 0; i < to.lines; ++i) {
     T* out = to.line(i);
-    if (factor == T(0))
-      std::fill_n(out, std::max<std::int64_t>(to.length, 0), T(0));
-    else
-      for (std::int64_t k = 0; k < to.length; ++k) out[k] *= factor;
+    for (std::int64_t k = 0; k < to.length; ++k) out[k] = factor == T(0) ? T(0) : factor * out[k];
   }
 }
 
@@ -48,17 +51,18 @@ void load_scaled(const dense_lines<T>& to, T factor, const dense_lines<const T>&
   for (std::int64_t i = 0; i < to.lines; ++i) {
     const T* in = from.line(i);
     T* out = to.line(i);
-    for (std::int64_t k = 0; k < to.length; ++k) out[k] = factor == T(1) ? in[k] : factor * in[k];
+    for (std::int64_t k = 0; k < to.length; ++k) out[k] = times(factor, in[k]);
   }
 }
 
-// to := to + factor from
+// to := to + factor from. For 0 nothing is read.
 template <class T>
 void add_scaled(const dense_lines<T>& to, T factor, const dense_lines<const T>& from) {
+  if (factor == T(0)) return;
   for (std::int64_t i = 0; i < to.lines; ++i) {
     const T* in = from.line(i);
     T* out = to.line(i);
-    for (std::int64_t k = 0; k < to.length; ++k) out[k] += factor * in[k];
+    for (std::int64_t k = 0; k < to.length; ++k) out[k] += times(factor, in[k]);
   }
 }
 

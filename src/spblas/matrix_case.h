@@ -15,6 +15,11 @@ struct matrix_case {
   bool unit = false;
   bool zero_based = false;  // dense operands are then stored by rows, else by columns
   bool is_known = true;     // no letter named the type: products leave the sparse matrix out
+
+  constexpr bool has_ones() const {  // on the diagonal
+    return unit && type != structure::general && type != structure::antisymmetric;
+  }
+  constexpr bool is_identity() const { return type == structure::diagonal && unit; }
 };
 
 // The transpose of such a matrix, given by the same arrays.

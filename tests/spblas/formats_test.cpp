@@ -37,7 +37,8 @@ template <class Storage, class T, class I>
 void check_product(const letters& how, char trans, bool by_rows, I m, I k) {
   auto from = random_entries<T>(m, k, 1);
   if (how.type == 'H') make_diagonal_real(from);
-  const Storage a(from, m, k, how.base);
+  const Storage a(from, m, k, how);
+  const auto size = blocks<Storage, I>;
   const matrix<T> op_a =
       op(trans == 'C' && !contains(Storage::conjugated, how.type) ? 'T' : trans, model(from, m, k, how));
   const T alpha = make<T>(2, 1);
@@ -49,11 +50,11 @@ void check_product(const letters& how, char trans, bool by_rows, I m, I k) {
       if (beta == T(0)) c = matrix<T>(op_a.rows, n, not_a_number<T>());
       dense<T> in(b, by_rows, 2), out(c, by_rows, 3), x(b, false, 0), y(c, false, 0);
       add_product(alpha, op_a, b, beta, c);
-      apply(Storage::mm, a, std::tuple(trans, m, I(n), k), alpha, how, in.data(), I(in.ld), beta, out.data(),
-            I(out.ld));
+      apply(Storage::mm, a, std::tuple(trans, size(m), I(n), size(k)), alpha, how, in.data(), I(in.ld), beta,
+            out.data(), I(out.ld));
       ASSERT_TRUE(close(out.values, dense<T>(c, by_rows, 3).values, 0));
       if (n > 1) continue;
-      apply(Storage::mv, a, std::tuple(trans, m, k), alpha, how, x.data(), beta, y.data());
+      apply(Storage::mv, a, std::tuple(trans, size(m), size(k)), alpha, how, x.data(), beta, y.data());
       ASSERT_TRUE(close(y.values, dense<T>(c, false, 0).values, 0)) << "with a vector";
     }
   }
@@ -74,6 +75,10 @@ void check_products() {
 
 TEST(Products, OfCsr) { check_products<csr>(); }
 TEST(Products, OfCsc) { check_products<csc>(); }
+TEST(Products, OfCoo) { check_products<coo>(); }
+TEST(Products, OfDia) { check_products<dia>(); }
+TEST(Products, OfBsr) { check_products<bsr>(); }
+TEST(Products, OfSkyline) { check_products<skyline>(); }
 
 // A solve undoes the product.
 template <template <class, class> class Storage>
@@ -83,7 +88,8 @@ void check_solves() {
     for_each_case("TD", storage::has_base, [](const letters& how, char trans, bool by_rows) {
       const I m = 12;
       const auto from = random_entries<T>(m, m, 4, true);
-      const storage a(from, m, m, how.base);
+      const storage a(from, m, m, how);
+      const auto size = blocks<storage, I>;
       const bool conjugates = contains(storage::solve_conjugated, how.type);
       const matrix<T> op_a = op(trans == 'C' && !conjugates ? 'T' : trans, model(from, m, m, how));
       const T alpha = make<T>(2, 1);
@@ -98,17 +104,17 @@ void check_solves() {
         };
 
         dense<T> in(b, by_rows, 2), out(m, n, by_rows, 3);
-        apply(storage::sm, a, std::tuple(trans, m, I(n)), alpha, how, in.data(), I(in.ld), out.data(),
+        apply(storage::sm, a, std::tuple(trans, size(m), I(n)), alpha, how, in.data(), I(in.ld), out.data(),
               I(out.ld));
         ASSERT_TRUE(close(out.values, expected(by_rows, 3), 0));
-        apply(storage::sm, a, std::tuple(trans, m, I(n)), alpha, how, in.data(), I(in.ld), in.data(),
+        apply(storage::sm, a, std::tuple(trans, size(m), I(n)), alpha, how, in.data(), I(in.ld), in.data(),
               I(in.ld));
         ASSERT_TRUE(close(in.values, expected(by_rows, 2), 0)) << "in place";
         if (n > 1) continue;
         dense<T> x(b, false, 0), y(m, 1, false, 0);
-        apply(storage::sv, a, std::tuple(trans, m), alpha, how, x.data(), y.data());
+        apply(storage::sv, a, std::tuple(trans, size(m)), alpha, how, x.data(), y.data());
         ASSERT_TRUE(close(y.values, expected(false, 0), 0)) << "with a vector";
-        apply(storage::sv, a, std::tuple(trans, m), alpha, how, x.data(), x.data());
+        apply(storage::sv, a, std::tuple(trans, size(m)), alpha, how, x.data(), x.data());
         ASSERT_TRUE(close(x.values, expected(false, 0), 0)) << "with a vector in place";
       }
     });
@@ -117,5 +123,9 @@ void check_solves() {
 
 TEST(Solves, WithCsr) { check_solves<csr>(); }
 TEST(Solves, WithCsc) { check_solves<csc>(); }
+TEST(Solves, WithCoo) { check_solves<coo>(); }
+TEST(Solves, WithDia) { check_solves<dia>(); }
+TEST(Solves, WithBsr) { check_solves<bsr>(); }
+TEST(Solves, WithSkyline) { check_solves<skyline>(); }
 
 }  // namespace

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
 #include <type_traits>
 
 #include "platform/core/spblas/request.h"
@@ -25,13 +24,16 @@ void for_each_element(bool by_rows, range rows, range columns, const Visit& visi
     for (int64_t k = along.begin; k < along.end; ++k) visit(line, k);
 }
 
+// N numbers in a register, and the same where they lie in memory.
 template <class R, int N>
 struct lane_vector {
   typedef R type __attribute__((vector_size(N * sizeof(R))));
+  typedef type in_memory __attribute__((aligned(alignof(R)), may_alias));
 };
 template <class R>
 struct lane_vector<R, 1> {
   using type = R;
+  using in_memory = R;
 };
 
 // N elements of a row. Where they are neighbours in memory, a register holds as many as fit; else it holds
@@ -43,6 +45,7 @@ class strip {
   static constexpr int pieces = N / per_piece;
   static constexpr int lanes = per_piece * (is_complex<T> ? 2 : 1);
   using piece = typename lane_vector<real, lanes>::type;
+  using piece_in_memory = typename lane_vector<real, lanes>::in_memory;
 
  public:
   // Elements that aren't neighbours lie `step` apart.
@@ -50,13 +53,14 @@ class strip {
     strip loaded;
 #pragma GCC unroll 8
     for (int k = 0; k < pieces; ++k)
-      std::memcpy(&loaded.pieces_[k], from + k * (Neighbours ? per_piece : step), sizeof(piece));
+      loaded.pieces_[k] =
+          *reinterpret_cast<const piece_in_memory*>(from + k * (Neighbours ? per_piece : step));
     return loaded;
   }
   void store(T* to, int64_t step) const {
 #pragma GCC unroll 8
     for (int k = 0; k < pieces; ++k)
-      std::memcpy(static_cast<void*>(to + k * (Neighbours ? per_piece : step)), &pieces_[k], sizeof(piece));
+      *reinterpret_cast<piece_in_memory*>(to + k * (Neighbours ? per_piece : step)) = pieces_[k];
   }
 
   void add(real factor, const strip& other) {
@@ -65,13 +69,16 @@ class strip {
   }
 
   void divide(T divisor) {
-    if constexpr (is_complex<T>) {
-      T elements[N];
-      std::memcpy(static_cast<void*>(elements), pieces_, sizeof pieces_);
-      for (T& element : elements) element /= divisor;
-      std::memcpy(pieces_, elements, sizeof pieces_);
-    } else {
-      for (piece& each : pieces_) each /= divisor;
+    for (piece& each : pieces_) {
+      if constexpr (is_complex<T>) {
+        for (int i = 0; i < lanes; i += 2) {
+          const T quotient = T(each[i], each[i + 1]) / divisor;
+          each[i] = quotient.real();
+          each[i + 1] = quotient.imag();
+        }
+      } else {
+        each /= divisor;
+      }
     }
   }
 

@@ -1,0 +1,178 @@
+// What is easily overlooked: large offsets, refused memory, quick returns, numbers that aren't finite.
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include "src/core/spblas.h"
+#include "src/core/spblas_kernels.h"
+#include "tests/spblas/storages.h"
+#include "tests/support/failures.h"
+
+namespace {
+
+using namespace ozr::test;
+
+// Address space of which only the touched pages take memory.
+class wide_array {
+ public:
+  explicit wide_array(std::int64_t bytes)
+      : bytes_(bytes),
+        first_(mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {}
+  ~wide_array() { munmap(first_, bytes_); }
+  wide_array(const wide_array&) = delete;
+  float* data() const { return first_ == MAP_FAILED ? nullptr : static_cast<float*>(first_); }
+
+ private:
+  std::int64_t bytes_;
+  void* first_;
+};
+
+// With 32-bit integers the last line of a dense matrix may still lie further away than they can tell.
+template <template <class, class> class Format>
+void check_far_lines(char base) {
+  using storage = Format<float, std::int32_t>;
+  SCOPED_TRACE(testing::Message() << "base " << base);
+  constexpr std::int32_t m = 6, ld = 1 << 30;
+  const letters how{'T', 'L', 'N', base};
+  const bool by_rows = storage::has_base && base == 'C';
+  const std::int32_t n = by_rows ? 2 : 6;
+  const wide_array in(sizeof(float) * ld * m), out(sizeof(float) * ld * m);
+  ASSERT_TRUE(in.data() && out.data());
+  const auto place = [&](std::int64_t i, std::int64_t j) { return by_rows ? i * ld + j : i + j * ld; };
+  const auto from = random_entries<float>(m, m, 1, true);
+  const storage a(from, m, m, how);
+  const std::int32_t size = blocks<storage, std::int32_t>(m);
+  const matrix<float> b = whole_matrix<float>(m, n, 2);
+  matrix<float> expected(m, n);
+  add_product(2.f, model(from, m, m, how), b, 0.f, expected);
+  for (std::int64_t i = 0; i < m; ++i)
+    for (std::int64_t j = 0; j < n; ++j) in.data()[place(i, j)] = b(i, j);
+  apply(storage::mm, a, std::tuple('N', size, n, size), 2.f, how, in.data(), ld, 0.f, out.data(), ld);
+  for (std::int64_t i = 0; i < m; ++i)
+    for (std::int64_t j = 0; j < n; ++j) ASSERT_EQ(out.data()[place(i, j)], expected(i, j)) << i << ", " << j;
+  apply(storage::sm, a, std::tuple('N', size, n), .5f, how, out.data(), ld, out.data(), ld);
+  for (std::int64_t i = 0; i < m; ++i)
+    for (std::int64_t j = 0; j < n; ++j) ASSERT_EQ(out.data()[place(i, j)], b(i, j)) << i << ", " << j;
+}
+
+TEST(Limits, OffsetsBeyond32Bits) {
+  check_far_lines<csr>('F');
+  check_far_lines<csr>('C');
+  check_far_lines<coo>('F');
+  check_far_lines<coo>('C');
+  check_far_lines<bsr>('F');
+  check_far_lines<bsr>('C');
+  check_far_lines<dia>('F');
+  check_far_lines<skyline>('F');
+}
+
+// Small products by columns take buffers where entries abound, and solves take lists of rows. Without them the answer
+// must be the same.
+TEST(Limits, CooWithoutMemory) {
+  for_all_kinds([]<class T, class I>() {
+    const I m = 10, n = 4;
+    auto from = random_entries<T>(m, m, 1, true);
+    const auto more = random_entries<T>(m, m, 2, true);
+    const letters how{'G', 'L', 'N', 'F'}, triangle{'T', 'L', 'N', 'F'};
+    const matrix<T> b = whole_matrix<T>(m, n, 3);
+    for (const char trans : {'N', 'T', 'C'}) {
+      auto many = from;
+      many.insert(many.end(), more.begin(), more.end());
+      const coo<T, I> a(many, m, m, how), t(from, m, m, triangle);
+      matrix<T> c = whole_matrix<T>(m, n, 4), expected = c;
+      const T alpha = make<T>(1, 2), beta = make<T>(0, 2);
+      add_product(alpha, op(trans, model(many, m, m, how)), b, beta, expected);
+      const matrix<T> before = c;
+      const auto multiply = [&](I width) {
+        c = before;
+        apply(coo<T, I>::mm, a, std::tuple(trans, m, width, m), alpha, how, b.data(), I(b.ld), beta, c.data(), I(c.ld));
+      };
+      for_each_refused_allocation([&] {
+        multiply(n);
+        EXPECT_TRUE(close(c.values, expected.values, 0)) << trans;
+      });
+      const ozr_core::allocation_watch watch;
+      multiply(1);
+      EXPECT_EQ(watch.requests(), 0);
+      multiply(n);
+      EXPECT_EQ(watch.requests(), trans == 'C' && ozr::is_complex<T> ? 0 : 2);
+      matrix<T> right(m, n);
+      add_product(T(1), op(trans, model(from, m, m, triangle)), b, T(0), right);
+      for_each_refused_allocation([&] {
+        apply(coo<T, I>::sm, t, std::tuple(trans, m, n), T(1), triangle, right.data(), I(right.ld), c.data(), I(c.ld));
+        EXPECT_TRUE(close(c.values, b.values, 0)) << trans;
+      });
+    }
+  });
+}
+
+// Sizes of 0 leave the output alone even where beta would clear it, in the formats that return at once.
+TEST(Limits, EmptyMatrices) {
+  const std::vector<double> untouched(6, 5), cleared = {0, 0, 0, 5, 5, 5};
+  const auto output_of = []<class Storage>(const Storage&, std::int64_t m, std::int64_t k) {
+    const letters how{'S', 'L', 'N', 'F'};
+    const Storage a({}, m, k, how);
+    std::vector<double> x(6), y(6, 5);
+    apply(Storage::mv, a, std::tuple('N', m / Storage::size, k / Storage::size), 1., how, x.data(), 0., y.data());
+    return y;
+  };
+  const csr<double, std::int64_t> rows({}, 0, 0, {});
+  EXPECT_EQ(output_of(rows, 0, 3), untouched);
+  EXPECT_EQ(output_of(rows, 3, 0), cleared);
+  EXPECT_EQ(output_of(coo<double, std::int64_t>({}, 0, 0, {}), 3, 0), cleared);
+  EXPECT_EQ(output_of(bsr<double, std::int64_t>({}, 0, 0, {}), 3, 0), untouched);
+  EXPECT_EQ(output_of(skyline<double, std::int64_t>({}, 0, 0, {}), 3, 0), untouched);
+}
+
+// A factor of 1 changes nothing, and a large diagonal has a reciprocal.
+TEST(Limits, NumbersThatArentOrdinary) {
+  using complex = std::complex<double>;
+  const double infinity = std::numeric_limits<double>::infinity();
+  const entries<complex> large = {{0, 0, {1e200, 1e200}}};
+  const letters how{'D', 'L', 'N', 'F'}, identity{'D', 'L', 'U', 'F'};
+  const complex x(2e200, 2e200), unbounded(infinity, 1);
+  complex y;
+  apply(skyline<complex, std::int64_t>::sv, skyline<complex, std::int64_t>(large, 1, 1, how),
+        std::tuple('N', std::int64_t{1}), complex(1), how, &x, &y);
+  EXPECT_NEAR(y.real(), 2, 1e-15);
+  EXPECT_NEAR(y.imag(), 0, 1e-15);
+  const auto solve = [&]<class Storage>(const Storage& a) {
+    apply(Storage::sv, a, std::tuple('N', std::int64_t{1}), complex(1), identity, &unbounded, &y);
+    return y;
+  };
+  EXPECT_EQ(solve(csr<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
+  EXPECT_EQ(solve(coo<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
+  EXPECT_EQ(solve(dia<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
+  EXPECT_EQ(solve(skyline<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
+}
+
+// What handles ask for besides: products in every pairing of index base and layout, and solves whose indices count from
+// the other base than their layout suggests.
+TEST(Kernels, InPairingsThatOnlyHandlesUse) {
+  for_all_kinds([]<class T, class I>() {
+    const I m = 12, n = 3;
+    const auto from = random_entries<T>(m, m, 1, true);
+    const T one = 1, zero = 0;
+    for (const char base : {'F', 'C'}) {
+      const letters how{'T', 'L', 'N', base};
+      const csr<T, I> a(from, m, m, how);
+      const bool zero_based = base == 'C', by_rows = !zero_based;
+      const auto& [values, columns, start, end] = a.arrays();
+      const matrix<T> b = whole_matrix<T>(m, n, 2);
+      matrix<T> c(m, n);
+      add_product(one, model(from, m, m, how), b, zero, c);
+      dense<T> in(b, by_rows, 2), out(m, n, by_rows, 3);
+      const I ldb = in.ld, ldc = out.ld, other_base = 1;
+      const auto code = [&](bool zero_based) {
+        return ozr::kernel_code{ozr::operation::plain, ozr::structure::triangular, true, false, zero_based, by_rows};
+      };
+      ozr::core::csr_mm_kernel<T, I>(code(zero_based))(&m, &n, &m, &one, values, columns, start, end, in.data(), &ldb,
+                                                       out.data(), &ldc, &zero);
+      EXPECT_TRUE(close(out.values, dense<T>(c, by_rows, 3).values, 0));
+      ozr::core::csr_sm_kernel<T, I>(code(by_rows))(&m, &n, &one, values, columns, start, end, out.data(), &ldc,
+                                                    &other_base);
+      EXPECT_TRUE(close(out.values, dense<T>(b, by_rows, 3).values, 0));
+    }
+  });
+}
+
+}  // namespace
