@@ -1,4 +1,6 @@
-// Loops: a range is cut into pieces, which the threads of its region take one by one.
+// Loops: a range is cut into pieces, and the threads of its region share them out.
+#include <immintrin.h>
+
 #include <algorithm>
 #include <atomic>
 
@@ -10,102 +12,127 @@
 namespace wvt {
 namespace {
 
-std::int64_t pieces_of(const loop& wanted) noexcept {
-  const std::int64_t finest = (wanted.last - wanted.first - 1) / wanted.grain + 1;
-  switch (wanted.cut.kind) {
-    case partitioner::in_order:
-      return std::min(finest, region::most_pieces);
-    case partitioner::automatic:
-      return std::min<std::int64_t>(finest, 8 * max_concurrency());  // so that unequal ones fill all threads
-    case partitioner::placed:
-      break;
-  }
-  return std::min<std::int64_t>(finest, wanted.cut.slots ? wanted.cut.slot_count : max_concurrency());
-}
-
-// What helpers read fills one cache line.
+// What helpers read of it fills one cache line.
 class alignas(64) running_loop {
  public:
-  running_loop(const loop& wanted, std::int64_t pieces, placement* places) noexcept
+  running_loop(const loop& wanted, std::int64_t pieces) noexcept
       : run_(wanted.run),
         body_(wanted.body),
         first_(wanted.first),
         pieces_(pieces),
-        length_((wanted.last - wanted.first) / pieces_),
-        longer_((wanted.last - wanted.first) % pieces_),
-        stop_(wanted.stop),
-        places_(places) {}
+        length_((wanted.last - wanted.first) / pieces),
+        longer_((wanted.last - wanted.first) % pieces),
+        stop_(wanted.stop) {}
 
-  void run() noexcept {
+  // Runs the loop with the help of as many threads as take one of the other shares.
+  void run(std::int64_t shares, std::uint64_t first_slots) noexcept {
     region* const home = region::open(help, this);
-    if (!home) {
-      for (std::int64_t piece = 0; piece < pieces_; ++piece) run_piece(piece);
-      return;
-    }
-    // The first piece is the caller's.
-    home->offer(pieces_ - 1, places_ ? places_->expected() : region::everybody);
-    const std::int64_t own = run_pieces(*home, pieces_);
-    const std::int64_t others = pieces_ - own - home->withdraw();
+    if (!home) return run_alone();
+    home->offer(shares - 1, first_slots);
+    const std::int64_t own = take_part(*home, shares);
+    const std::int64_t others = shares - own - home->withdraw();
     if (others) home->help_until([&] { return finished_.load() == others; });
     home->close();
   }
 
+ protected:
+  ~running_loop() = default;
+
+  // Starts with a share that was taken when `left` were there, and answers how many it has had in the end.
+  virtual std::int64_t take_part(region& home, std::int64_t left) noexcept = 0;
+
+  void run_piece(std::int64_t piece) const noexcept {
+    if (!stopped()) run_(body_, start_of(piece), start_of(piece + 1));
+  }
+  bool stopped() const noexcept { return stop_ && stop_->cancelled(); }
+  std::int64_t pieces() const noexcept { return pieces_; }
+
  private:
   static void help(void* work, region& home, std::int64_t left) noexcept {
     running_loop& loop = *static_cast<running_loop*>(work);
-    const std::int64_t count = loop.run_pieces(home, left);
-    loop.finished_.fetch_add(count);  // the caller may leave now
+    const std::int64_t shares = loop.take_part(home, left);
+    loop.finished_.fetch_add(shares);  // the caller may leave now
     home.wake_waiter();
   }
 
-  // Starts with a piece of which the thread knows that it is there, and answers how many it ran.
-  std::int64_t run_pieces(region& home, std::int64_t left) noexcept {
-    if (places_) return run_placed_pieces(home);
-    std::int64_t count = 0;
-    do {
-      run_piece(pieces_ - left);
-      ++count;
-    } while (!stopped() && (left = home.take()));
-    return count;
-  }
-
-  // First those that are meant for this thread, in ascending order, then those of others, from the end.
-  std::int64_t run_placed_pieces(region& home) noexcept {
-    const int slot = current_slot();
-    std::int64_t count = 0, own = places_->next_of(slot, 0), other = pieces_;
-    do {
-      while (own < pieces_ && !places_->take(own, slot)) own = places_->next_of(slot, own);
-      if (own < pieces_) {
-        run_piece(own);
-        own = places_->next_of(slot, own);
-        if (own == pieces_) home.give_way();
-      } else {
-        do --other;
-        while (!places_->take(other, slot));
-        run_piece(other);
-      }
-      ++count;
-    } while (!stopped() && home.take());
-    return count;
+  void run_alone() const noexcept {
+    for (std::int64_t piece = 0; piece < pieces_; ++piece) run_piece(piece);
   }
 
   // The first `longer_` pieces have one index more than the others.
   std::int64_t start_of(std::int64_t piece) const noexcept {
     return first_ + piece * length_ + std::min(piece, longer_);
   }
-  void run_piece(std::int64_t piece) const noexcept {
-    if (!stopped()) run_(body_, start_of(piece), start_of(piece + 1));
-  }
-  bool stopped() const noexcept { return stop_ && stop_->cancelled(); }
 
   void (*const run_)(const void* body, std::int64_t begin, std::int64_t end) noexcept;
   const void* const body_;
   const std::int64_t first_, pieces_, length_, longer_;
   const context* const stop_;
-  placement* const places_;  // null when pieces go out in order
 
-  alignas(64) std::atomic<std::int64_t> finished_{0};  // pieces that helpers have run
+  alignas(64) std::atomic<std::int64_t> finished_{0};  // shares that helpers have had
 };
+
+// Every piece is a share, so the region's own count hands them out in order.
+class ordered_loop final : public running_loop {
+ public:
+  using running_loop::running_loop;
+
+ private:
+  std::int64_t take_part(region& home, std::int64_t left) noexcept override {
+    std::int64_t count = 0;
+    do {
+      run_piece(pieces() - left);
+      ++count;
+    } while (!stopped() && (left = home.take()));
+    return count;
+  }
+};
+
+// A share is all that a thread can get: the pieces that are meant for it, then what others leave.
+class placed_loop final : public running_loop {
+ public:
+  placed_loop(const loop& wanted, std::int64_t pieces) noexcept
+      : running_loop(wanted, pieces), places_(wanted.cut, pieces) {}
+
+  void run() noexcept {
+    running_loop::run(std::min<std::int64_t>(pieces(), max_concurrency()), places_.expected());
+  }
+
+ private:
+  std::int64_t take_part(region&, std::int64_t) noexcept override {
+    const int slot = current_slot();
+    for (std::int64_t own = places_.next_of(slot, 0); own < pieces(); own = places_.next_of(slot, own + 1))
+      if (places_.take(own, slot)) run_piece(own);
+
+    // Threads that are merely late get a few microseconds.
+    std::int64_t other = places_.last_free(pieces() - 1);
+    for (int round = 0; round < 100 && other >= 0; ++round) {
+      _mm_pause();
+      other = places_.last_free(other);
+    }
+    for (; other >= 0; other = places_.last_free(other))
+      if (places_.take(other, slot)) run_piece(other);
+    return 1;
+  }
+
+  placement places_;
+};
+
+std::int64_t pieces_of(const loop& wanted) noexcept {
+  const std::int64_t finest = (wanted.last - wanted.first - 1) / std::max<std::int64_t>(wanted.grain, 1) + 1;
+  const std::int64_t threads = max_concurrency();
+  switch (wanted.cut.kind) {
+    case partitioner::in_order:
+      return std::min(finest, region::most_pieces);
+    case partitioner::one_a_slot:
+      return std::min(finest, threads);
+    case partitioner::several_a_slot:
+      break;
+  }
+  // Few pieces are long ones as a rule, and worth moving about singly. Of many short ones, moving costs more
+  // than it gains.
+  return finest <= affinity_partitioner::pieces_per_slot * threads ? finest : 4 * threads;
+}
 
 }  // namespace
 }  // namespace wvt
@@ -113,7 +140,9 @@ class alignas(64) running_loop {
 void wvt_run_loop(const wvt::loop& wanted) noexcept {
   using namespace wvt;
   const std::int64_t pieces = pieces_of(wanted);
-  if (wanted.cut.kind != partitioner::placed) return running_loop(wanted, pieces, nullptr).run();
-  placement places(wanted.cut, pieces);
-  running_loop(wanted, pieces, &places).run();
+  if (wanted.cut.kind == partitioner::in_order) {
+    ordered_loop(wanted, pieces).run(pieces, region::everybody);
+  } else {
+    placed_loop(wanted, pieces).run();
+  }
 }

@@ -1,6 +1,7 @@
-// Which slot each piece of a placed loop is meant for, and which pieces have been taken.
+// Which slot each piece of a loop is meant for, and which pieces have been taken.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -12,54 +13,64 @@ namespace wvt {
 class placement {
  public:
   placement(const partitioner& cut, std::int64_t pieces) noexcept
-      : slots_(cut.slots), pieces_(pieces), threads_(max_concurrency()), caller_(current_slot()) {}
+      : slots_(cut.slots ? cut.slots : own_slots_), pieces_(pieces) {
+    std::fill_n(taken_, pieces, false);
+    if (!cut.slots) std::fill_n(own_slots_, pieces, affinity_partitioner::no_slot);
+
+    // Pieces that no slot has run go to the slots from the caller's on, neighbours together.
+    const int threads = max_concurrency(), caller = current_slot();
+    std::int64_t piece = 0;
+    for (int turn = 0; piece < pieces; ++turn) {
+      const int slot = (caller + turn) % threads;
+      const std::int64_t end = std::max<std::int64_t>(piece + 1, (turn + 1) * pieces / threads);
+      for (; piece < end; ++piece)
+        if (slots_[piece] >= threads) slots_[piece] = static_cast<std::uint16_t>(slot);
+    }
+  }
 
   // The slots that pieces are meant for, one bit each modulo 64.
   std::uint64_t expected() const noexcept {
-    if (pieces_ >= threads_) return ~std::uint64_t{0};
     std::uint64_t bits = 0;
-    for (std::int64_t piece = 0; piece < pieces_; ++piece) bits |= std::uint64_t{1} << slot_of(piece) % 64;
+    for (std::int64_t piece = 0; piece < pieces_ && ~bits; ++piece)
+      bits |= std::uint64_t{1} << slots_[piece] % 64;
     return bits;
   }
 
-  // The first piece from `piece` on that is meant for the slot and hasn't been taken; the number of pieces if
-  // there is none.
-  std::int64_t next_of(int slot, std::int64_t piece) const noexcept {
-    while (piece < pieces_ && (slot_of(piece) != slot || is_taken(piece))) ++piece;
+  // The first piece from `piece` on that is meant for the slot; the number of pieces if there is none.
+  std::int64_t next_of(int slot, std::int64_t piece) noexcept {
+    while (piece < pieces_ && slot_of(piece).load(relaxed) != slot) ++piece;
+    return piece;
+  }
+
+  // The last piece up to `piece` that nobody has taken; -1 if there is none.
+  std::int64_t last_free(std::int64_t piece) noexcept {
+    while (piece >= 0 && flag(piece).load(relaxed)) --piece;
     return piece;
   }
 
   // False when somebody else was faster.
   bool take(std::int64_t piece, int slot) noexcept {
-    if (is_taken(piece) || taken_[piece / 64].fetch_or(bit(piece), relaxed) & bit(piece)) return false;
-    if (slots_ && remembered(piece).load(relaxed) != slot)
-      remembered(piece).store(static_cast<std::uint16_t>(slot), relaxed);
+    if (flag(piece).load(relaxed) || flag(piece).exchange(true, relaxed)) return false;
+    if (slot_of(piece).load(relaxed) != slot) slot_of(piece).store(static_cast<std::uint16_t>(slot), relaxed);
     return true;
   }
 
  private:
   static constexpr auto relaxed = std::memory_order_relaxed;  // the region orders everything else
-  static constexpr std::uint64_t bit(std::int64_t piece) noexcept { return std::uint64_t{1} << piece % 64; }
+  static constexpr int most_pieces = affinity_partitioner::pieces_per_slot * most_threads;
 
-  bool is_taken(std::int64_t piece) const noexcept { return taken_[piece / 64].load(relaxed) & bit(piece); }
-  std::atomic_ref<std::uint16_t> remembered(std::int64_t piece) const noexcept {
+  std::atomic_ref<std::uint32_t> flag(std::int64_t piece) noexcept { return std::atomic_ref(taken_[piece]); }
+  std::atomic_ref<std::uint16_t> slot_of(std::int64_t piece) noexcept {
     return std::atomic_ref(slots_[piece]);
-  }
-
-  int slot_of(std::int64_t piece) const noexcept {
-    if (slots_) {
-      const int last = remembered(piece).load(relaxed);
-      if (last < threads_) return last;
-    }
-    // Neighbours go to one slot, or to slots that follow each other.
-    const std::int64_t turn = pieces_ > threads_ ? piece * threads_ / pieces_ : piece;
-    return static_cast<int>((caller_ + turn) % threads_);
   }
 
   std::uint16_t* const slots_;
   const std::int64_t pieces_;
-  const int threads_, caller_;
-  std::atomic<std::uint64_t> taken_[affinity_partitioner::pieces_per_slot * most_threads / 64] = {};
+
+  // So wide that the pieces of one slot fill a cache line, which no other thread touches before it has run
+  // out of pieces of its own.
+  alignas(64) std::uint32_t taken_[most_pieces];
+  std::uint16_t own_slots_[most_pieces];  // where the caller remembers none
 };
 
 }  // namespace wvt

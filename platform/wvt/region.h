@@ -48,9 +48,6 @@ class alignas(64) region {
   // Takes all pieces that are left, without running them.
   std::int64_t withdraw() noexcept;
 
-  // Waits a few microseconds, while pieces are left, for the threads that these are meant for.
-  void give_way() const noexcept;
-
   // Runs pieces of this region and of those inside it until `done()` holds. For the thread that waits for the
   // region; who makes `done()` hold calls wake_waiter() afterwards.
   template <class Condition>
@@ -89,6 +86,7 @@ class alignas(64) region {
   void call_workers() const noexcept;
   bool has_pieces_inside_of(const region* outer) const noexcept;
   bool inside(const region* outer) const noexcept;
+  void give_way() const noexcept;
 
   std::atomic<std::uint64_t> left_{0};
   std::atomic<std::uint64_t> first_{everybody};

@@ -1,19 +1,19 @@
 // The task scheduler: loops, reductions and tasks on worker threads that start with the first region.
 //
-// A region is a loop or a group of tasks that one thread waits for. The rules that callers build on:
+// A region is a loop or a group of tasks that one thread waits for. Callers may build on this:
+//
 // - The waiting thread takes part, and it runs nothing but work of its own region and of regions opened
-// inside it. Locks, scratch memory and thread-local settings of a running body are therefore never met by
-// another one.
+//   inside it. Locks, scratch memory and thread-local settings of a running body never meet another body.
 // - A thread keeps its slot number, and no two threads of one region have the same.
-// - Simple and automatic loops hand out their pieces in ascending order, and a piece that has begun goes on
-// running. Their bodies may wait for work that a lower index does. Static and affinity loops place pieces, so
-// theirs may not.
+// - With the simple partitioner pieces begin in ascending order, and one that has begun goes on running. So
+//   a body may wait for what a lower index does. The other partitioners place pieces and promise no order.
 // - Every write of a region is visible to the thread that waited for it.
 // - Bodies don't throw: an exception that leaves one ends the process.
 //
 // Everything here is inline except the functions wvt_*, which are all that the library exports.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -106,61 +106,51 @@ class mutex {
 
 // How a loop is cut and where its pieces run. Callers name one of the four kinds below.
 struct partitioner {
-  enum kind_type : std::uint32_t { in_order, automatic, placed };
+  enum kind_type { in_order, several_a_slot, one_a_slot };
 
-  kind_type kind;
-  std::uint32_t slot_count = 0;  // entries of `slots`
-  std::uint16_t* slots =
-      nullptr;  // for each piece the slot that ran it last; null when nothing is remembered
+  kind_type kind = in_order;
+  std::uint16_t* slots = nullptr;  // for each piece the slot that ran it last, where that is remembered
 };
 
 // Pieces of at most the grain: with grain 1 every index is a call of its own.
-struct simple_partitioner : partitioner {
-  constexpr simple_partitioner() noexcept : partitioner{in_order} {}
-};
+struct simple_partitioner : partitioner {};
 
-// Several pieces a thread, none shorter than half the grain: for bodies that like long ranges.
+// Several pieces a thread, none shorter than half the grain. Neighbours go to the same thread, and threads
+// that have finished help the others.
 struct auto_partitioner : partitioner {
-  constexpr auto_partitioner() noexcept : partitioner{automatic} {}
+  constexpr auto_partitioner() noexcept : partitioner{several_a_slot} {}
 };
 
 // One piece a thread, of equal lengths, on the slots from the caller's on.
 struct static_partitioner : partitioner {
-  constexpr static_partitioner() noexcept : partitioner{placed} {}
+  constexpr static_partitioner() noexcept : partitioner{one_a_slot} {}
 };
 
-// Remembers which slot ran each piece, and the next loop of the same length runs it there again where it
-// can. Loops that run at the same time need one each. When its memory is refused, loops run as with the
-// simple partitioner.
+// Remembers which slot ran each piece, and the next loop of the same length runs it there again where it can.
+// Loops that run at the same time need one each. When its memory is refused, loops run as with the simple
+// partitioner.
 class affinity_partitioner {
  public:
   affinity_partitioner() = default;
   affinity_partitioner(const affinity_partitioner&) = delete;
   affinity_partitioner& operator=(const affinity_partitioner&) = delete;
-  ~affinity_partitioner() { forget(); }
+  ~affinity_partitioner() { deallocate(slots_); }
 
-  // The slots that ran the pieces, 16 for each unit of concurrency, `no_slot` where none did; null before
-  // the first loop.
+  // The slots that ran the pieces, 16 for each unit of concurrency, `no_slot` where none did; null before the
+  // first loop.
   const std::uint16_t* slots() const noexcept { return slots_; }
   std::uint64_t slot_count() const noexcept { return slot_count_; }
-
-  void forget() noexcept {
-    deallocate(slots_);
-    slots_ = nullptr;
-    slot_count_ = 0;
-  }
 
   // What the next loop works with.
   operator partitioner() noexcept {
     const std::uint64_t wanted = pieces_per_slot * static_cast<std::uint64_t>(max_concurrency());
     if (slot_count_ != wanted) {
-      forget();
+      deallocate(slots_);
       slots_ = static_cast<std::uint16_t*>(allocate(wanted * sizeof *slots_));
-      if (slots_ == nullptr) return simple_partitioner();
-      std::memset(slots_, 0xff, wanted * sizeof *slots_);
-      slot_count_ = wanted;
+      slot_count_ = slots_ ? wanted : 0;
+      std::fill_n(slots_, slot_count_, no_slot);
     }
-    return {partitioner::placed, static_cast<std::uint32_t>(slot_count_), slots_};
+    return slots_ ? partitioner{partitioner::several_a_slot, slots_} : simple_partitioner();
   }
 
   static constexpr std::uint16_t no_slot = 0xffff;
@@ -233,8 +223,6 @@ class task {
 // Tasks in the order in which they were spawned.
 class task_list {
  public:
-  bool empty() const noexcept { return head_ == nullptr; }
-
   void push(task& added) noexcept {
     added.next_ = nullptr;
     (head_ ? tail_->next_ : head_) = &added;
