@@ -86,6 +86,8 @@ class alignas(64) region {
   void call_workers() const noexcept;
   bool has_pieces_inside_of(const region* outer) const noexcept;
   bool inside(const region* outer) const noexcept;
+
+  // Leaves the pieces to the slots that have a head start, for a few microseconds.
   void give_way() const noexcept;
 
   std::atomic<std::uint64_t> left_{0};

@@ -5,10 +5,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
 #include <mutex>
 #include <new>
 #include <string>
-#include <system_error>
 #include <thread>
 
 #include "platform/os/processors.h"
@@ -80,8 +80,8 @@ void start_missing() noexcept {
       std::thread thread(work, slot);
       pthread_setname_np(thread.native_handle(), ("wvt-" + std::to_string(slot)).c_str());
       thread.detach();
-    } catch (const std::system_error&) {
-      // Regions end on any number of threads.
+    } catch (const std::exception&) {
+      // The system refuses a thread or its memory. Regions end on any number of threads.
     }
     started = slot;
   }
