@@ -159,6 +159,22 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_CONVERSIONS)
 #undef OZR_DECLARE_CONVERSIONS
 
+#define OZR_DECLARE_PRODUCTS(p, T, w, I)                                                                      \
+  /* y := alpha op(A) x + beta y */                                                                          \
+  OZR_API int ozr_sparse_##p##_mv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,       \
+                                      ozr_sparse_descriptor descriptor, const T* x, T beta, T* y);           \
+  /* The same, and d gets the sum of conj(x[i]) y[i]. x mustn't be shorter than y. */                        \
+  OZR_API int ozr_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,    \
+                                         ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d);  \
+  OZR_API void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result);                             \
+  /* Y := alpha op(A) X + beta Y, for dense matrices of one layout. Formats other than CSR take row-major    \
+     ones when their indices count from 0, and column-major ones when they count from 1. */                  \
+  OZR_API int ozr_sparse_##p##_mm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,       \
+                                      ozr_sparse_descriptor descriptor, int32_t layout, const T* x,          \
+                                      I columns, I ldx, T beta, T* y, I ldy);
+OZR_FOR_ALL_SPARSE(OZR_DECLARE_PRODUCTS)
+#undef OZR_DECLARE_PRODUCTS
+
 OZR_END_DECLARATIONS
 
 #endif

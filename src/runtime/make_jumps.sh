@@ -7,7 +7,7 @@
 # function up and stores its address. The jump has two labels: the hidden core_NAME, by which the layer's own sources
 # call it, and the exported NAME, which forwards the caller. NAME is weak: a driver of that name takes its place.
 # Aliases of the export list are jumps to their target. Functions of the scheduler have hidden names only, and so have
-# the core's kernels for the classic sparse BLAS, whose routines all stand in the layer.
+# the core's kernels for sparse matrices, whose routines all stand in the layer.
 set -eu
 exports=$1 core=$2 scheduler=$3 output=$4
 
@@ -30,7 +30,7 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
     texts[library] = texts[library] mark "_name: .string \"" name "\"\n"
   }
   BEGIN { print "\t.text" }
-  function is_kernel(name) { return name ~ /^ozr_spblas_/ && name !~ /_ozr_/ }
+  function is_kernel(name) { return name ~ /^ozr_sparse_._.*_rows_i[48]$/ || (name ~ /^ozr_spblas_/ && name !~ /_ozr_/) }
   $1 == "core" {
     if (!is_kernel($2)) printf "\t.weak %s\n\t.type %s, @function\n%s:\n", $2, $2, $2
     printf "\t.globl core_%s\n\t.hidden core_%s\ncore_%s:\n", $2, $2, $2

@@ -15,6 +15,23 @@ status check_call(const handle<I>* matrix, operation op, const descriptor& how, 
   return matrix->storage ? status::success : status::failed;
 }
 
+// Whether blocks lie in the order that doesn't go with their index base. Few routines take such matrices.
+template <class I>
+bool has_odd_blocks(const handle<I>& matrix) {
+  return matrix.format == storage_format::bsr && matrix.layout_code == 1;
+}
+
+// The size of op(A) in elements.
+struct shape {
+  std::int64_t rows, columns;
+};
+template <class I>
+shape shape_of(const handle<I>& matrix, operation op) {
+  const std::int64_t block_size = matrix.format == storage_format::bsr ? matrix.storage->block_size : 1;
+  const shape stored = {matrix.rows * block_size, matrix.columns * block_size};
+  return transposes(op) ? shape{stored.columns, stored.rows} : stored;
+}
+
 // The first plan that serves the call, or null. A plan whose function is missing (its analysis hasn't run, or
 // refused) is passed over. Routines without dense operands give no layout.
 template <class I>

@@ -10,9 +10,13 @@ constexpr descriptor decode(const ozr_sparse_descriptor& codes) {
   return {matrix_type{codes.type}, fill_mode{codes.fill}, diagonal_kind{codes.diagonal}};
 }
 
+// Whether entries count a second time, in the mirrored place.
+constexpr bool is_symmetric(matrix_type type) {
+  return type == matrix_type::symmetric || type == matrix_type::hermitian;
+}
+
 constexpr bool has_triangle(matrix_type type) {
-  return type == matrix_type::symmetric || type == matrix_type::hermitian ||
-         type == matrix_type::triangular || type == matrix_type::block_triangular;
+  return is_symmetric(type) || type == matrix_type::triangular || type == matrix_type::block_triangular;
 }
 
 constexpr bool is_known(operation op) { return op >= operation::plain && op <= operation::conj_transposed; }

@@ -39,6 +39,10 @@ struct calls;
     static constexpr auto* resize_blocks = ozr_sparse_##p##_bsrbsr_##w;                \
     static constexpr auto* transpose_bsr = ozr_sparse_##p##_convert_bsr_transpose_##w; \
     static constexpr auto* convert_arrays = ozr_sparse_##p##_csrbsr_##w;               \
+    static constexpr auto* mv = ozr_sparse_##p##_mv_##w;                               \
+    static constexpr auto* dotmv = ozr_sparse_##p##_dotmv_##w;                         \
+    static constexpr auto* dot = ozr_sparse_##p##_dot_##w;                             \
+    static constexpr auto* mm = ozr_sparse_##p##_mm_##w;                               \
   };
 OZR_FOR_ALL_SPARSE(OZR_CALLS)
 #undef OZR_CALLS

@@ -1,0 +1,115 @@
+// Products of sparse matrices with dense ones, a source for each element type.
+#pragma once
+
+#include "platform/core/sparse/kernels.h"
+#include "platform/core/spblas/product.h"
+
+namespace ozr_core {
+
+using ozr::sparse::dense_product;
+using ozr::sparse::interpretation;
+using ozr::sparse::matrix_type;
+using ozr::sparse::operand;
+
+// Single elements, all of which may count.
+template <class T, class I>
+struct element_rows {
+  static constexpr bool hot = true;
+
+  int64_t base;
+  const operand<T, I>& a;
+
+  template <class Visit>
+  void for_each(int64_t row, const Visit& visit) const {
+    const I* const column = a.col_index;
+    const T* const values = a.values;
+    for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) visit(column[p], values[p]);
+  }
+};
+
+// The rows of elements that block rows consist of, as far as they lie in the first `width` columns. Of whole
+// blocks the triangle or the diagonal may count.
+template <class T, class I>
+struct block_rows {
+  static constexpr bool hot = false;
+  static constexpr int64_t base = 0;
+
+  const operand<T, I>& a;
+  int64_t width;
+  matrix_type type;
+  bool lower, unit;
+
+  bool counts(int64_t block_row, int64_t block_column) const {
+    if (block_row == block_column) return !unit;
+    return type == matrix_type::block_triangular && lower == (block_column < block_row);
+  }
+
+  template <class Visit>
+  void for_each(int64_t row, const Visit& visit) const {
+    const bool whole_blocks = type == matrix_type::block_triangular || type == matrix_type::block_diagonal;
+    const int64_t n = a.block_size, block_row = row / n, r = row % n;
+    const int64_t first = a.blocks_by_columns ? r : r * n, step = a.blocks_by_columns ? n : 1;
+    for (int64_t p = a.begin(block_row), end = a.end(block_row); p < end; ++p) {
+      const int64_t column = a.column(p) * n;
+      if (whole_blocks && !counts(block_row, a.column(p))) continue;
+      const T* const elements = a.values + p * a.entry_size + first;
+      for (int64_t c = 0; c < n && column + c < width; ++c) visit(column + c, elements[c * step]);
+    }
+  }
+};
+
+constexpr spblas::request request_of(const interpretation& how, bool by_rows, bool whole_blocks) {
+  using enum matrix_type;
+  const bool conjugated = conjugates(how.op), transposed = transposes(how.op);
+  const bool mirrored = how.type == symmetric || how.type == hermitian;
+  const bool one_triangle =
+      mirrored || how.type == triangular || (how.type == block_triangular && !whole_blocks);
+  const bool one_diagonal = how.type == diagonal || (how.type == block_diagonal && !whole_blocks);
+  const bool unit = how.type != general && how.unit;
+  return {
+      .zero_based = false,
+      .by_rows = by_rows,
+      .lower = !one_triangle || how.lower,
+      .upper = !one_triangle || !how.lower,
+      .off_diagonal = !one_diagonal,
+      .on_diagonal = !unit || whole_blocks,
+      .unit = unit,
+      // The transpose of a Hermitian matrix is its conjugate.
+      .conjugated = how.type == hermitian ? conjugated != transposed : conjugated,
+      .transposed = transposed && !mirrored,
+      .mirrored = mirrored,
+      .mirror_conjugated = how.type == hermitian,
+      .mirror_negated = false,
+  };
+}
+
+template <class T, class I>
+void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
+  using enum matrix_type;
+  const int64_t n = p.a.block_size, rows = p.a.lines * n, columns = p.a.width * n;
+  const bool whole_blocks = n > 1 && (p.how.type == block_triangular || p.how.type == block_diagonal);
+  const spblas::request ask = request_of(p.how, p.by_rows, whole_blocks);
+  const auto run = [&](const auto& matrix, int64_t width, int64_t output_rows, spblas::range range) {
+    const spblas::product product{ask,  matrix,  output_rows, width,  p.alpha,
+                                  p.in, p.ld_in, p.beta,      p.out, p.ld_out};
+    if (p.columns == 1 && !p.by_rows)
+      spblas::multiply_vector(product, range);
+    else
+      spblas::multiply_matrix(product, range, {0, p.columns});
+  };
+  if (ask.mirrored && rows != columns) {
+    // Only the square part of the matrix has a mirror image. The rest of the output is multiplied by beta.
+    const int64_t order = std::min(rows, columns);
+    const block_rows<T, I> square{p.a, order, p.how.type, p.how.lower, p.how.unit};
+    run(square, order, transposes(p.how.op) ? columns : rows, {0, order});
+  } else if (n == 1) {
+    run(element_rows<T, I>{p.a.base, p.a}, columns, rows, {begin, end});
+  } else {
+    run(block_rows<T, I>{p.a, columns, p.how.type, p.how.lower, p.how.unit}, columns, rows,
+        {begin * n, end * n});
+  }
+}
+
+}  // namespace ozr_core
+
+#define OZR_PRODUCTS(a...) OZR_EXPORT_KERNEL(dense_product, ozr_core::multiply, a)

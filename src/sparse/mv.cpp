@@ -1,0 +1,64 @@
+#include "src/sparse/call.h"
+#include "src/sparse/products.h"
+#include "src/sparse/row_loop.h"
+
+namespace ozr::sparse {
+namespace {
+
+// Of a CSC matrix the lines are the rows of its transpose.
+constexpr interpretation read_lines(storage_format format, operation op, const descriptor& how) {
+  const bool lower = how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
+  if (format == storage_format::csc) return {on_transpose(op), how.type, !lower, unit};
+  return {op, how.type, lower, unit};
+}
+
+}  // namespace
+
+template <class T, class I>
+void multiply(const dense_product<T, I>& product) {
+  const operand<T, I>& a = product.a;
+  if (!product.how.gathers()) return core::run(product, 0, a.lines);
+  for_row_ranges(a.lines, a.total() * a.entry_size * product.columns,
+                 [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
+}
+
+template <class T, class I>
+status multiply(const handle<I>& matrix, const plan_node<I>* plan, operation op, const descriptor& how,
+                const dense_product<T, I>& product) {
+  if (plan) return reinterpret_cast<prepared_product<T, I>*>(plan->callback)(matrix, *plan, product);
+  if (!has_lines(matrix.format)) return status::unsupported;
+  dense_product<T, I> whole = product;
+  whole.a = operand<T, I>(matrix.format, *matrix.storage);
+  whole.how = read_lines(matrix.format, op, how);
+  if (!whole.a.values) return status::unsupported;
+  multiply(whole);
+  return status::success;
+}
+
+template <class T, class I>
+status mv(const handle<I>* matrix, plan_list plans, operation op, const descriptor& how, T alpha, const T* x,
+          T beta, T* y) {
+  const status checked = check_call<T>(matrix, op, how, x, y);
+  if (checked != status::success) return checked;
+  if (is_symmetric(how.type) && matrix->rows != matrix->columns) return status::invalid;
+  const dense_product<T, I> product{.columns = 1, .alpha = alpha, .in = x, .beta = beta, .out = y};
+  return multiply(*matrix, find_plan(matrix->plans[plans], op, how), op, how, product);
+}
+
+#define OZR_INSTANTIATE(p, T, w, I)                                                                    \
+  template void multiply(const dense_product<T, I>&);                                                  \
+  template status multiply(const handle<I>&, const plan_node<I>*, operation, const descriptor&,        \
+                           const dense_product<T, I>&);                                                \
+  template status mv(const handle<I>*, plan_list, operation, const descriptor&, T, const T*, T, T*);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse
+
+#define OZR_EXPORT(p, T, w, I)                                                                            \
+  int ozr_sparse_##p##_mv_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,                   \
+                              ozr_sparse_descriptor descriptor, const T* x, T beta, T* y) {               \
+    using namespace ozr::sparse;                                                                          \
+    return static_cast<int>(                                                                              \
+        mv<T, I>(matrix, mv_plans, ozr::operation{op}, decode(descriptor), alpha, x, beta, y));           \
+  }
+OZR_FOR_ALL_SPARSE(OZR_EXPORT)
