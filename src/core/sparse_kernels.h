@@ -1,5 +1,5 @@
-// The core's kernels for sparse handles: run(record, begin, end) does the lines [begin, end) of the problem that
-// the record describes.
+// The core's kernels for sparse handles: run(record, begin, end) does the lines [begin, end) of the problem
+// that the record describes.
 #pragma once
 
 #include "src/sparse/kernel_records.h"

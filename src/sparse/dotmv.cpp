@@ -63,14 +63,14 @@ status dotmv(const handle<I>* matrix, operation op, const descriptor& how, T alp
 }  // namespace
 }  // namespace ozr::sparse
 
-#define OZR_EXPORT(p, T, w, I)                                                                        \
-  void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result) {                             \
-    *result = ozr::sparse::dot<T>(n, x, y);                                                           \
-  }                                                                                                   \
-  int ozr_sparse_##p##_dotmv_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,            \
-                                 ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d) {  \
-    using namespace ozr::sparse;                                                                      \
-    return static_cast<int>(                                                                          \
-        dotmv<T, I>(matrix, ozr::operation{op}, decode(descriptor), alpha, x, beta, y, d));           \
+#define OZR_EXPORT(p, T, w, I)                                                                       \
+  void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result) {                            \
+    *result = ozr::sparse::dot<T>(n, x, y);                                                          \
+  }                                                                                                  \
+  int ozr_sparse_##p##_dotmv_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,           \
+                                 ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d) { \
+    using namespace ozr::sparse;                                                                     \
+    return static_cast<int>(                                                                         \
+        dotmv<T, I>(matrix, ozr::operation{op}, decode(descriptor), alpha, x, beta, y, d));          \
   }
 OZR_FOR_ALL_SPARSE(OZR_EXPORT)

@@ -9,8 +9,8 @@
 
 namespace ozr::sparse {
 
-// How the matrix follows from the stored entries. Everything else is ignored: entries outside of the triangle,
-// and the stored diagonal when it is unit.
+// How the matrix follows from the stored entries. Everything else is ignored: entries outside of the
+// triangle, and the stored diagonal when it is unit.
 struct interpretation {
   operation op = operation::plain;  // of the lines: a CSC matrix is the transpose of its lines
   matrix_type type = matrix_type::general;
@@ -21,8 +21,8 @@ struct interpretation {
   constexpr bool gathers() const { return !transposes(op) && !is_symmetric(type); }
 };
 
-// out := alpha op(A) in + beta out, for dense matrices of `columns` columns. With beta 0 the output isn't read.
-// A matrix that gathers may be worked on in ranges; others take all lines at once.
+// out := alpha op(A) in + beta out, for dense matrices of `columns` columns. With beta 0 the output isn't
+// read. A matrix that gathers may be worked on in ranges; others take all lines at once.
 template <class T, class I>
 struct dense_product {
   operand<T, I> a = {};

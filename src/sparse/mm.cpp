@@ -31,6 +31,10 @@ status mm(const handle<I>* matrix, operation op, const descriptor& how, dense_la
   os::flush_standard_output();
   const plan_node<I>* const plan = find_plan(matrix->plans[mm_plans], op, how, layout);
   if (!plan && is_refused<T>(*matrix, op, how, layout)) return status::unsupported;
+  // Of a matrix in lines that isn't square the square part is mirrored.
+  if (!has_lines(matrix->format) && is_symmetric(how.type) && matrix->rows != matrix->columns) {
+    return status::invalid;
+  }
   return multiply(*matrix, plan, op, how,
                   dense_product<T, I>{.by_rows = layout == dense_layout::row_major,
                                       .columns = columns,
@@ -45,12 +49,12 @@ status mm(const handle<I>* matrix, operation op, const descriptor& how, dense_la
 }  // namespace
 }  // namespace ozr::sparse
 
-#define OZR_EXPORT(p, T, w, I)                                                                               \
-  int ozr_sparse_##p##_mm_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,                      \
-                              ozr_sparse_descriptor descriptor, int32_t layout, const T* x, I columns,       \
-                              I ldx, T beta, T* y, I ldy) {                                                  \
-    using namespace ozr::sparse;                                                                             \
-    return static_cast<int>(mm<T, I>(matrix, ozr::operation{op}, decode(descriptor), dense_layout{layout},   \
-                                     columns, alpha, x, ldx, beta, y, ldy));                                 \
+#define OZR_EXPORT(p, T, w, I)                                                                             \
+  int ozr_sparse_##p##_mm_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,                    \
+                              ozr_sparse_descriptor descriptor, int32_t layout, const T* x, I columns,     \
+                              I ldx, T beta, T* y, I ldy) {                                                \
+    using namespace ozr::sparse;                                                                           \
+    return static_cast<int>(mm<T, I>(matrix, ozr::operation{op}, decode(descriptor), dense_layout{layout}, \
+                                     columns, alpha, x, ldx, beta, y, ldy));                               \
   }
 OZR_FOR_ALL_SPARSE(OZR_EXPORT)

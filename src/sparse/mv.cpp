@@ -1,6 +1,7 @@
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
 #include "src/sparse/row_loop.h"
+#include "src/spblas/coo.h"
 
 namespace ozr::sparse {
 namespace {
@@ -10,6 +11,33 @@ constexpr interpretation read_lines(storage_format format, operation op, const d
   const bool lower = how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
   if (format == storage_format::csc) return {on_transpose(op), how.type, !lower, unit};
   return {op, how.type, lower, unit};
+}
+
+// A block is one element here. A block-diagonal matrix is read like a general one.
+constexpr spblas::matrix_case read_entries(const descriptor& how, bool zero_based) {
+  using enum structure;
+  constexpr structure types[] = {general, symmetric, hermitian, triangular, diagonal, triangular, general};
+  return {.type = types[static_cast<int>(how.type) - static_cast<int>(matrix_type::general)],
+          .lower = how.fill == fill_mode::lower,
+          .unit = how.diagonal == diagonal_kind::unit,
+          .zero_based = zero_based};
+}
+
+template <class T, class I>
+status multiply_entries(const coo_storage<I>& a, operation op, const descriptor& how,
+                        const dense_product<T, I>& p) {
+  const T* const values = static_cast<const T*>(a.values);
+  if (!values) return status::unsupported;
+  const spblas::matrix_case of = read_entries(how, a.index_base == 0);
+  if (p.ld_out == 0) {
+    spblas::coo_mv(op, a.rows, a.columns, p.alpha, of, values, a.row_index, a.col_index, a.nnz, p.in, p.beta,
+                   p.out);
+  } else {
+    spblas::coo_mm(op, a.rows, static_cast<I>(p.columns), a.columns, p.alpha, of, values, a.row_index,
+                   a.col_index, a.nnz, p.in, static_cast<I>(p.ld_in), p.beta, p.out,
+                   static_cast<I>(p.ld_out));
+  }
+  return status::success;
 }
 
 }  // namespace
@@ -26,6 +54,9 @@ template <class T, class I>
 status multiply(const handle<I>& matrix, const plan_node<I>* plan, operation op, const descriptor& how,
                 const dense_product<T, I>& product) {
   if (plan) return reinterpret_cast<prepared_product<T, I>*>(plan->callback)(matrix, *plan, product);
+  if (matrix.format == storage_format::coo) {
+    return multiply_entries(*reinterpret_cast<const coo_storage<I>*>(matrix.storage), op, how, product);
+  }
   if (!has_lines(matrix.format)) return status::unsupported;
   dense_product<T, I> whole = product;
   whole.a = operand<T, I>(matrix.format, *matrix.storage);
@@ -45,20 +76,20 @@ status mv(const handle<I>* matrix, plan_list plans, operation op, const descript
   return multiply(*matrix, find_plan(matrix->plans[plans], op, how), op, how, product);
 }
 
-#define OZR_INSTANTIATE(p, T, w, I)                                                                    \
-  template void multiply(const dense_product<T, I>&);                                                  \
-  template status multiply(const handle<I>&, const plan_node<I>*, operation, const descriptor&,        \
-                           const dense_product<T, I>&);                                                \
+#define OZR_INSTANTIATE(p, T, w, I)                                                             \
+  template void multiply(const dense_product<T, I>&);                                           \
+  template status multiply(const handle<I>&, const plan_node<I>*, operation, const descriptor&, \
+                           const dense_product<T, I>&);                                         \
   template status mv(const handle<I>*, plan_list, operation, const descriptor&, T, const T*, T, T*);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse
 
-#define OZR_EXPORT(p, T, w, I)                                                                            \
-  int ozr_sparse_##p##_mv_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,                   \
-                              ozr_sparse_descriptor descriptor, const T* x, T beta, T* y) {               \
-    using namespace ozr::sparse;                                                                          \
-    return static_cast<int>(                                                                              \
-        mv<T, I>(matrix, mv_plans, ozr::operation{op}, decode(descriptor), alpha, x, beta, y));           \
+#define OZR_EXPORT(p, T, w, I)                                                                  \
+  int ozr_sparse_##p##_mv_##w(int32_t op, T alpha, const ozr_sparse_matrix_##w* matrix,         \
+                              ozr_sparse_descriptor descriptor, const T* x, T beta, T* y) {     \
+    using namespace ozr::sparse;                                                                \
+    return static_cast<int>(                                                                    \
+        mv<T, I>(matrix, mv_plans, ozr::operation{op}, decode(descriptor), alpha, x, beta, y)); \
   }
 OZR_FOR_ALL_SPARSE(OZR_EXPORT)

@@ -6,8 +6,8 @@
 
 namespace ozr::sparse {
 
-// Shares out lines that give rows of the output among the threads. Where several lines add to one element, one
-// thread does everything, so that sums come out the same for every budget.
+// Shares out lines that give rows of the output among the threads. Where several lines add to one element,
+// one thread does everything, so that sums come out the same for every budget.
 template <class T, class I>
 void multiply(const dense_product<T, I>& product);
 
@@ -17,8 +17,8 @@ template <class T, class I>
 using prepared_product = status(const handle<I>& matrix, const plan_node<I>& plan,
                                 const dense_product<T, I>& product);
 
-// The product that the plan has prepared. Without one it works on the matrix as it is stored. A pattern without
-// values is unsupported.
+// The product that the plan has prepared. Without one it works on the matrix as it is stored. A pattern
+// without values is unsupported.
 template <class T, class I>
 status multiply(const handle<I>& matrix, const plan_node<I>* plan, operation op, const descriptor& how,
                 const dense_product<T, I>& product);

@@ -14,8 +14,8 @@ inline std::vector<ozr_sparse_descriptor> all_descriptors() {
     for (const std::int32_t type : {OZR_SPARSE_DIAGONAL, OZR_SPARSE_BLOCK_DIAGONAL}) {
       all.push_back({type, 0, diagonal});
     }
-    for (const std::int32_t type : {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_HERMITIAN, OZR_SPARSE_TRIANGULAR,
-                                    OZR_SPARSE_BLOCK_TRIANGULAR}) {
+    for (const std::int32_t type :
+         {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_HERMITIAN, OZR_SPARSE_TRIANGULAR, OZR_SPARSE_BLOCK_TRIANGULAR}) {
       for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER, OZR_SPARSE_FULL}) {
         all.push_back({type, fill, diagonal});
       }
@@ -44,7 +44,7 @@ dense<T> read_as(const dense<T>& stored, const ozr_sparse_descriptor& how, std::
         continue;
       } else if (lower ? c < r : c > r) {
         element = stored(i, j);
-      } else if (mirrored) {
+      } else if (mirrored && j < stored.rows && i < stored.columns) {
         element = how.type == OZR_SPARSE_HERMITIAN ? conjugate(stored(j, i)) : stored(j, i);
       }
     }

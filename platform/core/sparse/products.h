@@ -90,7 +90,7 @@ void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   const bool whole_blocks = n > 1 && (p.how.type == block_triangular || p.how.type == block_diagonal);
   const spblas::request ask = request_of(p.how, p.by_rows, whole_blocks);
   const auto run = [&](const auto& matrix, int64_t width, int64_t output_rows, spblas::range range) {
-    const spblas::product product{ask,  matrix,  output_rows, width,  p.alpha,
+    const spblas::product product{ask,  matrix,  output_rows, width, p.alpha,
                                   p.in, p.ld_in, p.beta,      p.out, p.ld_out};
     if (p.columns == 1 && !p.by_rows)
       spblas::multiply_vector(product, range);
