@@ -53,13 +53,13 @@ typedef struct ozr_sparse_descriptor {
 } ozr_sparse_descriptor;
 
 /* Expands X(letter, type, width, index) for every element type in both widths. */
-#define OZR_FOR_ALL_SPARSE(X)                                                        \
-  X(s, float, i8, int64_t)                                                           \
-  X(d, double, i8, int64_t)                                                          \
-  X(c, ozr_complex8, i8, int64_t)                                                    \
-  X(z, ozr_complex16, i8, int64_t)                                                   \
-  X(s, float, i4, int32_t) X(d, double, i4, int32_t) X(c, ozr_complex8, i4, int32_t) \
-      X(z, ozr_complex16, i4, int32_t)
+#define OZR_FOR_ALL_SPARSE(X)      \
+  X(s, float, i8, int64_t)         \
+  X(d, double, i8, int64_t)        \
+  X(c, ozr_complex8, i8, int64_t)  \
+  X(z, ozr_complex16, i8, int64_t) \
+  X(s, float, i4, int32_t)         \
+  X(d, double, i4, int32_t) X(c, ozr_complex8, i4, int32_t) X(z, ozr_complex16, i4, int32_t)
 /* Expands X(width, index). */
 #define OZR_FOR_BOTH_WIDTHS(X) X(i8, int64_t) X(i4, int32_t)
 
@@ -82,7 +82,7 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_CREATE)
 
 #define OZR_DECLARE_SET_VALUES(p, T, w, I)                                                              \
   /* Changes stored elements, named by row and column as the handle counts them. When one isn't stored, \
-     nothing changes. What was prepared for the old values is dropped. */                                                    \
+     nothing changes. What was prepared for the old values is dropped. */                               \
   OZR_API int ozr_sparse_##p##_set_values_##w(ozr_sparse_matrix_##w* matrix, I count, const I* rows,    \
                                               const I* columns, const T* values);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
@@ -159,21 +159,66 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_CONVERSIONS)
 #undef OZR_DECLARE_CONVERSIONS
 
-#define OZR_DECLARE_PRODUCTS(p, T, w, I)                                                                      \
-  /* y := alpha op(A) x + beta y */                                                                          \
-  OZR_API int ozr_sparse_##p##_mv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,       \
-                                      ozr_sparse_descriptor descriptor, const T* x, T beta, T* y);           \
-  /* The same, and d gets the sum of conj(x[i]) y[i]. x mustn't be shorter than y. */                        \
-  OZR_API int ozr_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,    \
-                                         ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d);  \
-  OZR_API void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result);                             \
-  /* Y := alpha op(A) X + beta Y, for dense matrices of one layout. Formats other than CSR take row-major    \
-     ones when their indices count from 0, and column-major ones when they count from 1. */                  \
-  OZR_API int ozr_sparse_##p##_mm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,       \
-                                      ozr_sparse_descriptor descriptor, int32_t layout, const T* x,          \
+#define OZR_DECLARE_PRODUCTS(p, T, w, I)                                                                    \
+  /* y := alpha op(A) x + beta y */                                                                         \
+  OZR_API int ozr_sparse_##p##_mv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,      \
+                                      ozr_sparse_descriptor descriptor, const T* x, T beta, T* y);          \
+  /* The same, and d gets the sum of conj(x[i]) y[i]. x mustn't be shorter than y. */                       \
+  OZR_API int ozr_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,   \
+                                         ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d); \
+  OZR_API void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result);                            \
+  /* Y := alpha op(A) X + beta Y, for dense matrices of one layout. Formats other than CSR take row-major   \
+     ones when their indices count from 0, and column-major ones when they count from 1. */                 \
+  OZR_API int ozr_sparse_##p##_mm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,      \
+                                      ozr_sparse_descriptor descriptor, int32_t layout, const T* x,         \
                                       I columns, I ldx, T beta, T* y, I ldy);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_PRODUCTS)
 #undef OZR_DECLARE_PRODUCTS
+
+/* How much of a sparse product a call makes. Stages that finish a product take the arrays of the one before.
+ */
+enum ozr_sparse_stage {
+  OZR_SPARSE_WHOLE = 90,
+  OZR_SPARSE_COUNT = 91,         /* the row starts alone */
+  OZR_SPARSE_FINISH = 92,        /* all that is missing; columns that are there stay in their order */
+  OZR_SPARSE_PATTERN = 93,       /* row starts and columns */
+  OZR_SPARSE_FINISH_PATTERN = 94 /* the columns */
+};
+
+#define OZR_DECLARE_SPARSE_RESULTS(p, T, w, I)                                                               \
+  /* C := A B for an m by k matrix A and a k by n matrix B, whose rows may lie apart. Arrays that a stage    \
+     makes belong to the caller, who frees them with ozr_serv_free; a value array that is there is used.     \
+     After a failure all three are gone, also those that were given. */                                      \
+  OZR_API int ozr_sparse_##p##_csr__g_n_spmm_##w(                                                            \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, I c_base, T** c, \
+      I** c_col_index, I** c_row_start, int32_t stage);                                                      \
+  /* The same for square blocks. A layout other than 0 means column-major; so are blocks of C when both are. \
+   */                                                                                                        \
+  OZR_API int ozr_sparse_##p##_bsr__g_n_spmm_##w(                                                            \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, I c_base, T** c, \
+      I** c_col_index, I** c_row_start, int32_t stage, I a_layout, I b_layout, I block_size);                \
+  /* A new handle of alpha op(A) + B, for CSR or BSR matrices. */                                            \
+  OZR_API int ozr_sparse_##p##_add_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha,                 \
+                                       const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result);      \
+  /* C := alpha op(A) op(B) + beta C, with a dense C, for two matrices of one format. Descriptors must say   \
+     general. */                                                                                             \
+  OZR_API int ozr_sparse_##p##_sp2md_##w(int32_t a_operation, ozr_sparse_descriptor a_descriptor,            \
+                                         ozr_sparse_matrix_##w* a, int32_t b_operation,                      \
+                                         ozr_sparse_descriptor b_descriptor, ozr_sparse_matrix_##w* b,       \
+                                         T alpha, T beta, T* c, int32_t layout, I ldc);                      \
+  /* C := alpha A B + beta C for plain arrays, as in the sparse products above. */                           \
+  OZR_API int ozr_sparse_##p##_csr_ng_n_spmmd_##w(                                                           \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, T* c,            \
+      int32_t layout, I ldc, T alpha, T beta);                                                               \
+  OZR_API int ozr_sparse_##p##_bsr_ng_n_spmmd_##w(                                                           \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, T* c,            \
+      int32_t layout, I ldc, T alpha, T beta, I a_layout, I b_layout, I block_size);
+OZR_FOR_ALL_SPARSE(OZR_DECLARE_SPARSE_RESULTS)
+#undef OZR_DECLARE_SPARSE_RESULTS
 
 OZR_END_DECLARATIONS
 

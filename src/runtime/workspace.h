@@ -19,6 +19,12 @@ class workspace {
     if (count < 0 || __builtin_mul_overflow(count, static_cast<std::int64_t>(sizeof(T)), &bytes)) return;
     data_ = static_cast<T*>(core::allocate(bytes > 0 ? bytes : 1, alignment));
   }
+  // Takes over a block of the core's allocator, or none.
+  static workspace of_owner(T* block) {
+    workspace taken;
+    taken.data_ = block;
+    return taken;
+  }
   workspace(workspace&& other) noexcept { swap(other); }
   workspace& operator=(workspace&& other) noexcept {
     workspace(std::move(other)).swap(*this);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "src/sparse/operand.h"
 #include "src/sparse/records.h"
 #include "src/sparse/row_view.h"
 #include "src/sparse/storage.h"
@@ -29,14 +30,5 @@ void cut_blocks(const row_view<I>& rows, std::int64_t pieces, const Visit& visit
     }
   }
 }
-
-// Steps from one element of a block to the next one below it and beside it.
-struct block_steps {
-  std::int64_t row, column;
-
-  constexpr block_steps(std::int64_t block_size, bool column_major)
-      : row(column_major ? 1 : block_size), column(column_major ? block_size : 1) {}
-  constexpr std::int64_t at(std::int64_t r, std::int64_t c) const { return r * row + c * column; }
-};
 
 }  // namespace ozr::sparse

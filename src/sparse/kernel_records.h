@@ -37,7 +37,57 @@ struct dense_product {
   std::int64_t ld_out = 0;
 };
 
+// What a pass over the rows of a sparse result does.
+enum class result_pass : std::int32_t {
+  count,    // row_start[i + 1] becomes the number of entries in row i
+  columns,  // from here on row_start is complete
+  values,   // for the columns that are there, in whatever order
+  all
+};
+
+// The rows of a sparse result C. All counts, starts and columns are relative to its own base, and its blocks
+// are column-major when those of both operands are.
+template <class T, class I>
+struct sparse_result {
+  result_pass pass = result_pass::count;
+  std::int64_t base = 0;
+  I* row_start = nullptr;
+  I* col_index = nullptr;
+  T* values = nullptr;
+  // One for each column of C, negative at first. They belong to one thread, which gets its rows in ascending
+  // order in each pass. What a pass leaves in them doesn't disturb the next one.
+  I* marks = nullptr;
+};
+
+// C := A B. Columns come out in the order in which they are found.
+template <class T, class I>
+struct sparse_product {
+  operand<T, I> a, b;
+  sparse_result<T, I> c;
+};
+
+// C := alpha A + B, in the passes `count` and `all`. Every entry of A stays an entry; one of B is added to
+// the first one of A that has its column, or becomes an entry itself. Rows that are sorted in both stay
+// sorted.
+template <class T, class I>
+struct sparse_sum {
+  operand<T, I> a, b;
+  T alpha;
+  sparse_result<T, I> c;
+};
+
+// C := alpha A B + beta C, for a dense C of `columns` columns whose neighbours lie the two steps apart. With
+// beta 0 it isn't read.
+template <class T, class I>
+struct product_into_dense {
+  operand<T, I> a, b;
+  T alpha, beta;
+  T* c;
+  std::int64_t columns, row_step, column_step;
+};
+
 // Expands X(record, a...) for each of them.
-#define OZR_SPARSE_KERNELS(X, a...) X(dense_product, a)
+#define OZR_SPARSE_KERNELS(X, a...) \
+  X(dense_product, a) X(sparse_product, a) X(sparse_sum, a) X(product_into_dense, a)
 
 }  // namespace ozr::sparse

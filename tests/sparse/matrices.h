@@ -43,6 +43,12 @@ struct calls;
     static constexpr auto* dotmv = ozr_sparse_##p##_dotmv_##w;                         \
     static constexpr auto* dot = ozr_sparse_##p##_dot_##w;                             \
     static constexpr auto* mm = ozr_sparse_##p##_mm_##w;                               \
+    static constexpr auto* add = ozr_sparse_##p##_add_##w;                             \
+    static constexpr auto* sp2md = ozr_sparse_##p##_sp2md_##w;                         \
+    static constexpr auto* csr_spmmd = ozr_sparse_##p##_csr_ng_n_spmmd_##w;            \
+    static constexpr auto* bsr_spmmd = ozr_sparse_##p##_bsr_ng_n_spmmd_##w;            \
+    static constexpr auto* csr_spmm = ozr_sparse_##p##_csr__g_n_spmm_##w;              \
+    static constexpr auto* bsr_spmm = ozr_sparse_##p##_bsr__g_n_spmm_##w;              \
   };
 OZR_FOR_ALL_SPARSE(OZR_CALLS)
 #undef OZR_CALLS

@@ -5,7 +5,7 @@
 
 namespace ozr::test {
 
-inline constexpr ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, 0, 0};
+inline constexpr ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, 0, OZR_SPARSE_STORED_DIAGONAL};
 
 // Every descriptor that says something of its own.
 inline std::vector<ozr_sparse_descriptor> all_descriptors() {

@@ -1,0 +1,272 @@
+// Rows of products and sums of two sparse matrices.
+//
+// In a sparse result a mark tells where the row has a column. While rows are counted it holds a stamp of the
+// row, below -1; while they are filled the position in the result, which means nothing when it lies before
+// the row. So marks never need to be cleared.
+#include <algorithm>
+
+#include "platform/core/sparse/kernels.h"
+
+namespace ozr_core {
+namespace {
+
+using ozr::sparse::block_steps;
+using ozr::sparse::operand;
+using ozr::sparse::product_into_dense;
+using ozr::sparse::result_pass;
+using ozr::sparse::row_view;
+using ozr::sparse::sparse_product;
+using ozr::sparse::sparse_result;
+using ozr::sparse::sparse_sum;
+
+template <class I>
+I stamp_of(int64_t row) {
+  return static_cast<I>(-2 - row);
+}
+
+// Blocks of a result are column-major when those of both operands are.
+template <class T, class I>
+block_steps result_steps(const operand<T, I>& a, const operand<T, I>& b) {
+  return {a.block_size, a.blocks_by_columns && b.blocks_by_columns};
+}
+
+// c := a b, or c + a b, for entries of one element
+template <class T>
+struct element_product {
+  void set(T* c, const T* a, const T* b) const { *c = *a * *b; }
+  void add(T* c, const T* a, const T* b) const { *c += *a * *b; }
+};
+
+// The same for blocks
+template <class T>
+struct block_product {
+  int64_t size;
+  block_steps a_steps, b_steps, c_steps;
+
+  void set(T* c, const T* a, const T* b) const {
+    std::fill_n(c, size * size, T(0));
+    add(c, a, b);
+  }
+  void add(T* c, const T* a, const T* b) const {
+    for (int64_t i = 0; i < size; ++i) {
+      for (int64_t k = 0; k < size; ++k) {
+        const T factor = a[a_steps.at(i, k)];
+        for (int64_t j = 0; j < size; ++j) c[c_steps.at(i, j)] += factor * b[b_steps.at(k, j)];
+      }
+    }
+  }
+};
+
+// Calls visit(position in A, position in B) for every term of a row of A B.
+template <class T, class I, class Visit>
+void for_each_term(const operand<T, I>& a, const operand<T, I>& b, int64_t row, const Visit& visit) {
+  for (int64_t p = a.begin(row), p_end = a.end(row); p < p_end; ++p) {
+    const int64_t inner = a.column(p);
+    for (int64_t q = b.begin(inner), q_end = b.end(inner); q < q_end; ++q) visit(p, q);
+  }
+}
+
+template <class T, class I>
+void count_product(const sparse_product<T, I>& problem, int64_t begin, int64_t end) {
+  const auto& [a, b, c] = problem;
+  I* const marks = c.marks;
+  for (int64_t row = begin; row < end; ++row) {
+    const I stamp = stamp_of<I>(row);
+    I count = 0;
+    for_each_term(a, b, row, [&, &b = b](int64_t, int64_t q) {
+      I& mark = marks[b.column(q)];
+      count += mark != stamp;
+      mark = stamp;
+    });
+    c.row_start[row + 1] = count;
+  }
+}
+
+template <class T, class I, class Entries>
+void fill_product(const sparse_product<T, I>& problem, const Entries& entries, int64_t begin, int64_t end) {
+  const operand<T, I>&a = problem.a, &b = problem.b;
+  const sparse_result<T, I>& c = problem.c;
+  const int64_t size = a.entry_size;
+  const bool has_values = c.pass == result_pass::all;
+  for (int64_t row = begin; row < end; ++row) {
+    const int64_t first = c.row_start[row] - c.base;
+    int64_t next = first;
+    for_each_term(a, b, row, [&](int64_t p, int64_t q) {
+      const int64_t column = b.column(q), found = c.marks[column];
+      if (found < first) {
+        c.marks[column] = static_cast<I>(next);
+        c.col_index[next] = static_cast<I>(column + c.base);
+        if (has_values) entries.set(c.values + next * size, a.values + p * size, b.values + q * size);
+        ++next;
+      } else if (has_values) {
+        entries.add(c.values + found * size, a.values + p * size, b.values + q * size);
+      }
+    });
+  }
+}
+
+template <class T, class I, class Entries>
+void fill_values(const sparse_product<T, I>& problem, const Entries& entries, int64_t begin, int64_t end) {
+  const operand<T, I>&a = problem.a, &b = problem.b;
+  const sparse_result<T, I>& c = problem.c;
+  const int64_t size = a.entry_size;
+  for (int64_t row = begin; row < end; ++row) {
+    const int64_t first = c.row_start[row] - c.base, last = c.row_start[row + 1] - c.base;
+    for (int64_t p = first; p < last; ++p) c.marks[c.col_index[p] - c.base] = static_cast<I>(p);
+    std::fill(c.values + first * size, c.values + last * size, T(0));
+    for_each_term(a, b, row, [&](int64_t p, int64_t q) {
+      entries.add(c.values + c.marks[b.column(q)] * size, a.values + p * size, b.values + q * size);
+    });
+  }
+}
+
+template <class T, class I>
+void multiply_rows(const sparse_product<T, I>& problem, int64_t begin, int64_t end) {
+  const auto fill = [&](const auto& entries) {
+    if (problem.c.pass == result_pass::values)
+      fill_values(problem, entries, begin, end);
+    else
+      fill_product(problem, entries, begin, end);
+  };
+  const operand<T, I>&a = problem.a, &b = problem.b;
+  if (problem.c.pass == result_pass::count)
+    count_product(problem, begin, end);
+  else if (a.block_size == 1)
+    fill(element_product<T>());
+  else
+    fill(block_product<T>{a.block_size, a.steps(), b.steps(), result_steps(a, b)});
+}
+
+template <class T, class I>
+void count_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
+  const operand<T, I>&a = problem.a, &b = problem.b;
+  I* const marks = problem.c.marks;
+  for (int64_t row = begin; row < end; ++row) {
+    const I stamp = stamp_of<I>(row);
+    for (int64_t p = a.begin(row), last = a.end(row); p < last; ++p) marks[a.column(p)] = stamp;
+    int64_t count = a.length(row);
+    for (int64_t q = b.begin(row), last = b.end(row); q < last; ++q) count += marks[b.column(q)] != stamp;
+    problem.c.row_start[row + 1] = static_cast<I>(count);
+  }
+}
+
+template <class I>
+bool is_sorted(const row_view<I>& rows, int64_t row) {
+  const I* const first = rows.col_index + rows.begin(row);
+  return std::is_sorted(first, first + rows.length(row));
+}
+
+template <class T, class I>
+void fill_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
+  const operand<T, I>&a = problem.a, &b = problem.b;
+  const sparse_result<T, I>& c = problem.c;
+  const int64_t n = a.block_size, size = a.entry_size;
+  const block_steps a_steps = a.steps(), b_steps = b.steps(), c_steps = result_steps(a, b);
+  int64_t next = 0;
+
+  const auto append = [&](int64_t column) { c.col_index[next++] = static_cast<I>(column + c.base); };
+  const auto append_a = [&](int64_t p) {
+    T* const to = c.values + next * size;
+    const T* const from = a.values + p * size;
+    for (int64_t i = 0; i < n; ++i) {
+      for (int64_t j = 0; j < n; ++j) to[c_steps.at(i, j)] = problem.alpha * from[a_steps.at(i, j)];
+    }
+    append(a.column(p));
+  };
+  const auto append_b = [&](int64_t q) {
+    T* const to = c.values + next * size;
+    const T* const from = b.values + q * size;
+    for (int64_t i = 0; i < n; ++i) {
+      for (int64_t j = 0; j < n; ++j) to[c_steps.at(i, j)] = from[b_steps.at(i, j)];
+    }
+    append(b.column(q));
+  };
+  const auto add_b = [&](int64_t q, int64_t place) {
+    T* const to = c.values + place * size;
+    const T* const from = b.values + q * size;
+    for (int64_t i = 0; i < n; ++i) {
+      for (int64_t j = 0; j < n; ++j) to[c_steps.at(i, j)] += from[b_steps.at(i, j)];
+    }
+  };
+
+  for (int64_t row = begin; row < end; ++row) {
+    const int64_t first = next = c.row_start[row] - c.base;
+    int64_t p = a.begin(row), q = b.begin(row);
+    const int64_t p_end = a.end(row), q_end = b.end(row);
+    if (is_sorted(a, row) && is_sorted(b, row)) {
+      while (p < p_end) {
+        const int64_t column = a.column(p);
+        for (; q < q_end && b.column(q) < column; ++q) append_b(q);
+        const int64_t place = next;
+        append_a(p++);
+        for (; q < q_end && b.column(q) == column; ++q) add_b(q, place);
+      }
+      for (; q < q_end; ++q) append_b(q);
+      continue;
+    }
+    for (; p < p_end; ++p) {
+      I& mark = c.marks[a.column(p)];
+      if (mark < first) mark = static_cast<I>(next);
+      append_a(p);
+    }
+    for (; q < q_end; ++q) {
+      const int64_t place = c.marks[b.column(q)];
+      place < first ? append_b(q) : add_b(q, place);
+    }
+  }
+}
+
+template <class T, class I>
+void add_rows(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
+  problem.c.pass == result_pass::count ? count_sum(problem, begin, end) : fill_sum(problem, begin, end);
+}
+
+// C := beta C, for some rows of elements
+template <class T, class I>
+void scale_rows(const product_into_dense<T, I>& problem, int64_t begin, int64_t end) {
+  const T beta = problem.beta;
+  const bool by_columns = problem.row_step < problem.column_step;  // C is gone through as it lies in memory
+  const int64_t lines = by_columns ? problem.columns : end - begin,
+                length = by_columns ? end - begin : problem.columns;
+  const int64_t line_step = by_columns ? problem.column_step : problem.row_step,
+                step = by_columns ? problem.row_step : problem.column_step;
+  for (int64_t i = 0; i < lines; ++i) {
+    T* const line = problem.c + begin * problem.row_step + i * line_step;
+    for (int64_t k = 0; k < length; ++k) line[k * step] = beta == T(0) ? T(0) : beta * line[k * step];
+  }
+}
+
+template <class T, class I>
+void multiply_into_dense(const product_into_dense<T, I>& problem, int64_t begin, int64_t end) {
+  const operand<T, I>&a = problem.a, &b = problem.b;
+  const int64_t n = a.block_size;
+  const block_steps a_steps = a.steps(), b_steps = b.steps();
+  const T alpha = problem.alpha;
+  scale_rows(problem, begin * n, end * n);
+  for (int64_t row = begin; row < end; ++row) {
+    for (int64_t p = a.begin(row), p_end = a.end(row); p < p_end; ++p) {
+      const int64_t inner = a.column(p), q_begin = b.begin(inner), q_end = b.end(inner);
+      for (int64_t i = 0; i < n; ++i) {
+        T* const c_row = problem.c + (row * n + i) * problem.row_step;
+        for (int64_t k = 0; k < n; ++k) {
+          const T element = a.values[p * a.entry_size + a_steps.at(i, k)];
+          const T factor = alpha == T(1) ? element : alpha * element;
+          for (int64_t q = q_begin; q < q_end; ++q) {
+            const T* const b_row = b.values + q * b.entry_size + b_steps.at(k, 0);
+            T* const c = c_row + b.column(q) * n * problem.column_step;
+            for (int64_t j = 0; j < n; ++j) c[j * problem.column_step] += factor * b_row[j * b_steps.column];
+          }
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ozr_core
+
+#define OZR_EXPORT_KERNELS(a...)                                \
+  OZR_EXPORT_KERNEL(sparse_product, ozr_core::multiply_rows, a) \
+  OZR_EXPORT_KERNEL(sparse_sum, ozr_core::add_rows, a)          \
+  OZR_EXPORT_KERNEL(product_into_dense, ozr_core::multiply_into_dense, a)
+OZR_FOR_ALL_SPARSE(OZR_EXPORT_KERNELS)

@@ -1,0 +1,84 @@
+// The sum of two sparse matrices as a new handle.
+#include "src/core/sparse_handles.h"
+#include "src/runtime/element.h"
+#include "src/sparse/call.h"
+#include "src/sparse/transpose.h"
+#include "src/sparse/two_pass.h"
+
+namespace ozr::sparse {
+namespace {
+
+// Makes a handle in the form of B that takes over the arrays. When that fails, they stay where they are.
+template <class T, class I, class Handle>
+status make_result(const Handle& b, std::int32_t base, bool blocks_by_columns, bool sorted,
+                   line_arrays<I, T>& arrays, Handle** result) {
+  // The core makes it empty: it would go through all indices, to see that they are valid.
+  I* const none = nullptr;
+  T* const no_values = nullptr;
+  const bool has_blocks = b.format == storage_format::bsr;
+  const std::int32_t layout = blocks_by_columns ? OZR_SPARSE_COLUMN_MAJOR : OZR_SPARSE_ROW_MAJOR;
+  Handle* made = nullptr;
+  const int created = has_blocks ? core::create_bsr(&made, base, layout, I{0}, I{0}, b.storage->block_size,
+                                                    none, none, none, no_values)
+                                 : core::create_csr(&made, base, I{0}, I{0}, none, none, none, no_values);
+  if (created != OZR_SPARSE_SUCCESS) return status{created};
+  storage<I>& own = *made->storage;
+  made->rows = own.rows = b.rows;
+  made->columns = own.columns = b.columns;
+  own.nnz = arrays.row_start[b.rows] - static_cast<I>(base);
+  own.sorted = sorted;
+  install_arrays(own, arrays);
+  *result = made;
+  return status::success;
+}
+
+// alpha op(A) + B
+template <class T, class I, class Handle>
+status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Handle** result) {
+  if (!a_matrix || !b_matrix || !result) return status::null_argument;
+  if (!is_known(op) || a_matrix->elements != code_of<T> || b_matrix->elements != code_of<T>) {
+    return status::invalid;
+  }
+  const storage_format format = a_matrix->format;
+  if (format != b_matrix->format || (format != storage_format::csr && format != storage_format::bsr)) {
+    return status::unsupported;
+  }
+  const storage<I>*a_from = a_matrix->storage, *const b_from = b_matrix->storage;
+  if (!a_from || !b_from) return status::failed;
+  const operand<T, I> b(format, *b_from);
+  if (!a_from->values || !b.values || row_view<I>(*a_matrix).block_size != b.block_size) {
+    return status::unsupported;
+  }
+  const shape size = shape_of(*a_matrix, op);
+  if (size.rows != b.lines * b.block_size || size.columns != b.width * b.block_size) return status::invalid;
+  if (op != operation::plain) {
+    const status transposed = ensure_transposed<I>(*a_matrix, op);
+    if (transposed != status::success) return transposed;
+    a_from = a_matrix->transposed_storage;
+  }
+  const bool conjugated = is_complex<T> && op == operation::conj_transposed;
+  const operand<T, I> a(format, *a_from, conjugated ? a_from->conj_values : a_from->values);
+
+  const std::int64_t parts = result_parts(b.lines), base = std::min(a.base, b.base);
+  const result_marks<I> marks(parts, b.width);
+  if (!marks) return status::no_memory;
+  line_arrays<I, T> arrays;
+  const status added = run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, b.lines, base, b.entry_size,
+                                    arrays, [&](std::int64_t part, const range& rows, sparse_result<T, I> c) {
+                                      c.marks = marks.of_part(part);
+                                      core::run(sparse_sum<T, I>{a, b, alpha, c}, rows.begin, rows.end);
+                                    });
+  if (added != status::success) return added;
+  return make_result(*b_matrix, static_cast<std::int32_t>(base), a.blocks_by_columns && b.blocks_by_columns,
+                     a_from->sorted && b_from->sorted, arrays, result);
+}
+
+}  // namespace
+}  // namespace ozr::sparse
+
+#define OZR_EXPORT(p, T, w, I)                                                                   \
+  int ozr_sparse_##p##_add_##w(int32_t op, ozr_sparse_matrix_##w* a, T alpha,                    \
+                               const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result) { \
+    return static_cast<int>(ozr::sparse::add<T, I>(ozr::operation{op}, a, alpha, b, result));    \
+  }
+OZR_FOR_ALL_SPARSE(OZR_EXPORT)

@@ -1,0 +1,136 @@
+// Sparse results in two passes over their rows: the first one counts the entries of each row, the second one
+// fills them in. Callers may ask for the passes one by one, and hand the arrays of one stage to the next.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+#include "src/core/sparse_kernels.h"
+#include "src/runtime/budget.h"
+#include "src/runtime/parallel.h"
+#include "src/runtime/share.h"
+#include "src/sparse/storage.h"
+
+namespace ozr::sparse {
+
+// What a call makes. Columns that it neither makes nor finds are not there.
+struct result_request {
+  bool row_starts;  // else they are given
+  bool columns;
+  bool values;
+
+  constexpr bool fills() const { return columns || values; }
+  constexpr result_pass pass() const {
+    return !values ? result_pass::columns : columns ? result_pass::all : result_pass::values;
+  }
+};
+
+constexpr result_request decode_stage(std::int32_t stage, bool has_columns) {
+  const bool finishes = stage == OZR_SPARSE_FINISH || stage == OZR_SPARSE_FINISH_PATTERN;
+  return {.row_starts = !finishes,
+          .columns = stage != OZR_SPARSE_COUNT && !(stage == OZR_SPARSE_FINISH && has_columns),
+          .values = stage == OZR_SPARSE_WHOLE || stage == OZR_SPARSE_FINISH};
+}
+
+// The caller's three pointers. While this lives they are null; in the end they hold what was made. A call
+// that fails frees everything, also the arrays that it was given.
+template <class I, class T>
+class result_arrays : public line_arrays<I, T> {
+ public:
+  // Takes over the arrays that the request reads. Whatever else the pointers hold is forgotten.
+  result_arrays(const result_request& request, I** row_start, I** col_index, T** values)
+      : row_start_(row_start), col_index_(col_index), values_(values) {
+    I* const starts = std::exchange(*row_start, nullptr);
+    I* const columns = std::exchange(*col_index, nullptr);
+    T* const elements = std::exchange(*values, nullptr);
+    if (!request.row_starts) this->row_start = workspace<I>::of_owner(starts);
+    if (!request.columns && request.values) this->col_index = workspace<I>::of_owner(columns);
+    if (request.values) this->values = workspace<T>::of_owner(elements);
+  }
+  void hand_out() {
+    *row_start_ = this->row_start.release_to_owner();
+    *col_index_ = this->col_index.release_to_owner();
+    *values_ = this->values.release_to_owner();
+  }
+
+ private:
+  I** row_start_;
+  I** col_index_;
+  T** values_;
+};
+
+// How many threads work on a result, each with work space of its own.
+inline std::int64_t result_parts(std::int64_t rows) {
+  return std::clamp<std::int64_t>(rows, 1, thread_budget());
+}
+
+// Calls body(part, rows) for ranges that cover all rows once. Whoever is free takes the next range: rows may
+// differ a lot in cost. Each part gets its ranges in ascending order.
+template <class Body>
+void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body) {
+  constexpr std::int64_t ranges_per_part = 32;
+  const std::int64_t ranges = parts == 1 ? 1 : std::min(rows, parts * ranges_per_part);
+  std::atomic<std::int64_t> next{0};  // the region orders everything else
+  parallel_run(parts, [&](std::int64_t part) {
+    for (std::int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < ranges;) {
+      body(part, share(i, ranges, rows));
+    }
+  });
+}
+
+// Calls run(part, rows, result) in every pass that the request asks for; the result has no marks. Arrays that
+// the request makes and `arrays` doesn't hold yet are allocated. A result that its row starts can't count is
+// refused like memory.
+template <class I, class T, class Run>
+status run_two_pass(const result_request& request, std::int64_t parts, std::int64_t rows, std::int64_t base,
+                    std::int64_t entry_size, line_arrays<I, T>& arrays, const Run& run) {
+  sparse_result<T, I> result = {.base = base};
+  const auto run_pass = [&] {
+    share_result_rows(parts, rows, [&](std::int64_t part, const range& own) { run(part, own, result); });
+  };
+  if (request.row_starts) {
+    arrays.row_start = storage_array<I>(rows + 1);
+    if (!arrays.row_start) return status::no_memory;
+    result.row_start = arrays.row_start.data();
+    run_pass();
+    std::int64_t next = base;
+    arrays.row_start[0] = static_cast<I>(base);
+    for (std::int64_t row = 1; row <= rows; ++row) {
+      next += arrays.row_start[row];
+      if (!fits<I>(next)) return status::no_memory;
+      arrays.row_start[row] = static_cast<I>(next);
+    }
+  }
+  if (!request.fills()) return status::success;
+
+  const std::int64_t entries = arrays.row_start[rows] - base;
+  if (request.columns) arrays.col_index = storage_array<I>(entries);
+  if (request.values && !arrays.values) arrays.values = storage_array<T>(entries * entry_size);
+  if (!arrays.col_index || (request.values && !arrays.values)) return status::no_memory;
+  result.pass = request.pass();
+  result.row_start = arrays.row_start.data();
+  result.col_index = arrays.col_index.data();
+  result.values = arrays.values.data();
+  run_pass();
+  return status::success;
+}
+
+// Marks for each part, as sparse_result wants them. False when memory is refused.
+template <class I>
+class result_marks {
+ public:
+  result_marks(std::int64_t parts, std::int64_t columns) : columns_(columns), marks_(parts * columns) {
+    if (!marks_) return;
+    parallel_run(parts, [&](std::int64_t part) { std::fill_n(of_part(part), columns, I{-1}); });
+  }
+  explicit operator bool() const { return static_cast<bool>(marks_); }
+  I* of_part(std::int64_t part) const { return marks_.data() + part * columns_; }
+
+ private:
+  std::int64_t columns_;
+  workspace<I> marks_;
+};
+
+}  // namespace ozr::sparse

@@ -1,0 +1,225 @@
+// Products and sums of two sparse matrices.
+#include "platform/core/services.h"
+#include "src/sparse/row_view.h"
+#include "tests/sparse/readings.h"
+#include "tests/support/failures.h"
+
+namespace {
+
+using namespace ozr::test;
+using namespace ozr::sparse;
+using ozr::operation;
+
+constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED};
+
+template <class T>
+dense<T> product(const dense<T>& a, const dense<T>& b) {
+  return multiply(T(1), a, b, T{}, dense<T>(a.rows, b.columns));
+}
+
+bool has_odd_blocks(const form& how) {
+  return how.format == storage_format::bsr && (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
+}
+
+// The three arrays of a sparse product, as stages hand them on.
+template <class T, class I>
+struct result_of_stages {
+  using call = calls<T, I>;
+
+  ~result_of_stages() {
+    ozr_serv_free(row_start);
+    ozr_serv_free(col_index);
+    ozr_serv_free(values);
+  }
+
+  int run(const held_matrix<T, I>& a, const held_matrix<T, I>& b, std::int32_t stage) {
+    const row_view<I> left(*a.handle), right(*b.handle);
+    const I m = a->storage->rows, n = b->storage->columns, a_base = a.how.base, b_base = b.how.base;
+    if (a.how.format == storage_format::csr) {
+      return call::csr_spmm(m, n, a_base, a.values.data(), left.col_index, left.row_start, left.row_end,
+                            b_base, b.values.data(), right.col_index, right.row_start, right.row_end, base,
+                            &values, &col_index, &row_start, stage);
+    }
+    return call::bsr_spmm(m, n, a_base, a.values.data(), left.col_index, left.row_start, left.row_end, b_base,
+                          b.values.data(), right.col_index, right.row_start, right.row_end, base, &values,
+                          &col_index, &row_start, stage, a->storage->block_layout, b->storage->block_layout,
+                          a->storage->block_size);
+  }
+
+  dense<T> as_dense(const held_matrix<T, I>& a, const held_matrix<T, I>& b) const {
+    const std::int64_t n = a.how.block_size;
+    const bool by_columns = a->storage->block_layout && b->storage->block_layout;
+    dense<T> c(a->rows * n, b->columns * n);
+    for (std::int64_t row = 0; row < a->rows; ++row) {
+      for (std::int64_t p = row_start[row] - base; p < row_start[row + 1] - base; ++p) {
+        for (std::int64_t i = 0; i < n * n; ++i) {
+          const std::int64_t r = by_columns ? i % n : i / n, k = by_columns ? i / n : i % n;
+          c(row * n + r, (col_index[p] - base) * n + k) += values[p * n * n + i];
+        }
+      }
+    }
+    return c;
+  }
+
+  I base = 1;
+  I* row_start = nullptr;
+  I* col_index = nullptr;
+  T* values = nullptr;
+};
+
+template <class Kind>
+struct SparseResults : testing::Test {};
+TYPED_TEST_SUITE(SparseResults, all_kinds);
+
+TYPED_TEST(SparseResults, ProductsComeInStages) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  const dense<T> a = random_matrix<T>(30, 20, 4, 1), b = random_matrix<T>(20, 26, 3, 2);
+  const std::vector<std::int32_t> sequences[] = {{90}, {91, 92}, {91, 94, 92}, {93, 92}};
+  const storage_format formats[] = {storage_format::csr, storage_format::bsr};
+  for (const form& left : all_forms()) {
+    if (std::find(std::begin(formats), std::end(formats), left.format) == std::end(formats)) continue;
+    for (const form& right : all_forms()) {
+      if (right.format != left.format) continue;
+      const held_matrix<T, I> held_a(a, left), held_b(b, right);
+      for (const auto& stages : sequences) {
+        result_of_stages<T, I> c;
+        c.base = static_cast<I>(left.base);
+        int budget = 3;  // another one in each stage
+        for (const std::int32_t stage : stages) {
+          SCOPED_TRACE(testing::Message() << left << " times " << right << ", stage " << stage);
+          const budget_scope scope(budget);
+          budget = 11 - budget;
+          ASSERT_EQ(c.run(held_a, held_b, stage), 0);
+          EXPECT_EQ(c.col_index != nullptr, stage != 91);
+          EXPECT_EQ(c.values != nullptr, stage == 90 || stage == 92);
+          // A caller may sort the columns before it asks for the values.
+          if (stage == 93 || stage == 94) {
+            for (std::int64_t row = 0; row < held_a->rows; ++row) {
+              std::sort(c.col_index + c.row_start[row] - c.base, c.col_index + c.row_start[row + 1] - c.base);
+            }
+          }
+        }
+        ASSERT_EQ(c.as_dense(held_a, held_b), product(a, b));
+      }
+    }
+  }
+}
+
+TEST(SparseResults, WithoutRowsOrEntriesAreResults) {
+  using I = std::int64_t;
+  for (const std::int64_t rows : {0, 3}) {
+    const held_matrix<double, I> a(dense<double>(rows, 4), {}), b(random_matrix<double>(4, 5, 2, 1), {});
+    for (const std::int32_t stage : {90, 91, 93}) {
+      result_of_stages<double, I> c;
+      ASSERT_EQ(c.run(a, b, stage), 0);
+      EXPECT_EQ(std::vector<I>(c.row_start, c.row_start + rows + 1), std::vector<I>(rows + 1, 1));
+    }
+  }
+}
+
+TYPED_TEST(SparseResults, SumsEqualDenseOnes) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  const dense<T> model = random_matrix<T>(12, 8, 3, 1), b = random_matrix<T>(12, 8, 3, 2);
+  const T alpha = make<T>(2, 1);
+  for (form left : all_forms()) {
+    for (form right : all_forms()) {
+      if (left.format != right.format || left.format == storage_format::coo ||
+          left.format == storage_format::csc) {
+        continue;
+      }
+      for (const bool is_sorted : {false, true}) {
+        left.is_sorted = right.is_sorted = is_sorted;
+        for (const std::int32_t op : operations) {
+          SCOPED_TRACE(testing::Message() << left << " and " << right << ", operation " << op);
+          const dense<T> a = op == OZR_SPARSE_PLAIN ? model : model.under(operation::transposed);
+          const held_matrix<T, I> held_a(a, left), held_b(b, right);
+          typename call::matrix* sum = nullptr;
+          ASSERT_EQ(call::add(op, held_a, alpha, held_b, &sum), 0);
+          dense<T> expected = b;
+          const dense<T> op_a = a.under(operation{op});
+          for (std::size_t i = 0; i < expected.elements.size(); ++i)
+            expected.elements[i] += alpha * op_a.elements[i];
+          EXPECT_EQ((as_dense<T, I>(sum)), expected);
+          EXPECT_EQ(sum->index_base, left.base && right.base);
+          call::destroy(sum);
+        }
+      }
+    }
+  }
+}
+
+// Entries of A stay as they are. Those of B with a column of A join the first one; others stay as well.
+TEST(SparseResults, SumsKeepRepeatedColumns) {
+  using I = std::int32_t;
+  using call = calls<double, I>;
+  struct row {
+    std::vector<I> columns;
+    std::vector<double> values;
+  };
+  const struct {
+    row a, b, sum;
+  } cases[] = {
+      {{{1, 1, 3}, {1, 2, 3}}, {{1, 1, 2, 2}, {10, 20, 30, 40}}, {{1, 1, 2, 2, 3}, {31, 2, 30, 40, 3}}},
+      {{{3, 1, 1}, {3, 1, 2}}, {{2, 1, 2, 1}, {30, 10, 40, 20}}, {{3, 1, 1, 2, 2}, {3, 31, 2, 30, 40}}}};
+  for (auto [a, b, sum] : cases) {
+    I a_start[] = {0, static_cast<I>(a.columns.size())}, b_start[] = {0, static_cast<I>(b.columns.size())};
+    call::matrix *left = nullptr, *right = nullptr, *result = nullptr;
+    call::create_csr(&left, 0, 1, 4, a_start, a_start + 1, a.columns.data(), a.values.data());
+    call::create_csr(&right, 0, 1, 4, b_start, b_start + 1, b.columns.data(), b.values.data());
+    ASSERT_EQ(call::add(OZR_SPARSE_PLAIN, left, 1, right, &result), 0);
+    const storage<I>& made = *result->storage;
+    EXPECT_EQ(std::vector<I>(made.col_index, made.col_index + made.nnz), sum.columns);
+    const double* const values = static_cast<const double*>(made.values);
+    EXPECT_EQ(std::vector<double>(values, values + made.nnz), sum.values);
+    for (call::matrix* matrix : {left, right, result}) call::destroy(matrix);
+  }
+}
+
+TYPED_TEST(SparseResults, ProductsIntoDenseMatricesEqualDenseOnes) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  const dense<T> a = random_matrix<T>(6, 8, 3, 1), b = random_matrix<T>(8, 10, 3, 2),
+                 old = random_matrix<T>(6, 10, 9, 3);
+  for (const form& left : all_forms()) {
+    for (const form& right : all_forms()) {
+      if (left.format != right.format || left.format == storage_format::coo) continue;
+      for (const std::int32_t a_op : operations) {
+        const std::int32_t b_op = operations[(a_op + 1) % 3];
+        // Stored so that the operation gives the model back.
+        const dense<T> stored_a = a.under(operation{a_op}), stored_b = b.under(operation{b_op});
+        const held_matrix<T, I> held_a(stored_a, left), held_b(stored_b, right);
+        for (const std::int32_t layout : {OZR_SPARSE_ROW_MAJOR, OZR_SPARSE_COLUMN_MAJOR}) {
+          for (const T alpha : {T(1), make<T>(2, 1)}) {
+            for (const T beta : {T{}, make<T>(1, 1)}) {
+              SCOPED_TRACE(testing::Message() << left << " times " << right << ", operations " << a_op
+                                              << " and " << b_op << ", layout " << layout);
+              const bool by_rows = layout == OZR_SPARSE_ROW_MAJOR;
+              const std::int64_t ld = by_rows ? 11 : 7;
+              const auto place = [&](std::int64_t i, std::int64_t j) {
+                return by_rows ? i * ld + j : i + j * ld;
+              };
+              std::vector<T> c(80, not_a_number<T>());
+              for (std::int64_t i = 0; beta != T{} && i < 60; ++i) c[place(i / 10, i % 10)] = old.elements[i];
+              std::vector<T> expected = c;
+              const int status = has_odd_blocks(left) || has_odd_blocks(right) ? OZR_SPARSE_UNSUPPORTED : 0;
+              if (status == 0) {
+                const dense<T> result = multiply(alpha, a, b, beta, old);
+                for (std::int64_t i = 0; i < 60; ++i) expected[place(i / 10, i % 10)] = result.elements[i];
+              }
+              ASSERT_EQ(call::sp2md(a_op, general, held_a, b_op, general, held_b, alpha, beta, c.data(),
+                                    layout, static_cast<I>(ld)),
+                        status);
+              ASSERT_TRUE(close(c, expected, 0));
+            }
+          }
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
