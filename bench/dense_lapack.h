@@ -17,6 +17,8 @@ struct dense_lapack {
   decltype(ozr_lapack_dgetrf)* getrf;
   decltype(ozr_lapack_dpotrf)* potrf;
   decltype(ozr_lapack_dtrtri)* trtri;
+  decltype(ozr_lapack_dgeqrf)* geqrf;
+  decltype(ozr_lapack_dgelqf)* gelqf;
   decltype(ozr_lapack_dorgqr)* orgqr = nullptr;
   decltype(ozr_lapack_dormqr)* ormqr = nullptr;
 };
@@ -41,6 +43,14 @@ inline bool measure(const dense_lapack& lapack, const std::string& suffix,
        [=](data& d) { lapack.potrf("L", &d.n, d.a.data(), &d.n, &d.info); }},
       {"dtrtri", lapack.trtri != nullptr, true,
        [=](data& d) { lapack.trtri("L", "N", &d.n, d.a.data(), &d.n, &d.info); }},
+      {"dgeqrf", lapack.geqrf != nullptr, false,
+       [=](data& d) {
+         lapack.geqrf(&d.n, &d.n, d.a.data(), &d.n, d.tau.data(), d.work.data(), &d.length, &d.info);
+       }},
+      {"dgelqf", lapack.gelqf != nullptr, false,
+       [=](data& d) {
+         lapack.gelqf(&d.n, &d.n, d.a.data(), &d.n, d.tau.data(), d.work.data(), &d.length, &d.info);
+       }},
       {"dorgqr", lapack.orgqr != nullptr, false,
        [=](data& d) {
          lapack.orgqr(&d.n, &d.n, &d.n, d.a.data(), &d.n, d.tau.data(), d.work.data(), &d.length, &d.info);
@@ -54,7 +64,7 @@ inline bool measure(const dense_lapack& lapack, const std::string& suffix,
   for (const benchmark_of& b : benchmarks) {
     if (!b.offered) continue;
     auto* const added = benchmark::RegisterBenchmark((b.name + suffix).c_str(), [b](benchmark::State& state) {
-      const std::int64_t n = state.range(0), length = 192 * n + 8192;
+      const std::int64_t n = state.range(0), length = 256 * n + 8192;
       std::vector<double> original(n * n);
       std::mt19937 source(1);
       std::uniform_real_distribution<double> number(-1, 1);

@@ -12,11 +12,13 @@ decltype(ozr_blas_dtrsm) dtrsm_;
 decltype(ozr_lapack_dgetrf) dgetrf_;
 decltype(ozr_lapack_dpotrf) dpotrf_;
 decltype(ozr_lapack_dtrtri) dtrtri_;
+decltype(ozr_lapack_dgeqrf) dgeqrf_;
+decltype(ozr_lapack_dgelqf) dgelqf_;
 }
 
 namespace {
 
 const bool added = measure({dgemv_, dgemm_, dsyrk_, dsymm_, dtrmm_, dtrsm_}, "", {64, 200, 1000, 4000}) &&
-                   measure({dgetrf_, dpotrf_, dtrtri_}, "", {64, 200, 1000, 3000, 6000});
+                   measure({dgetrf_, dpotrf_, dtrtri_, dgeqrf_, dgelqf_}, "", {64, 200, 1000, 3000, 6000});
 
 }  // namespace

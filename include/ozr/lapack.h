@@ -40,6 +40,17 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_CHOLESKY)
 OZR_FOR_ALL_TYPES(OZR_DECLARE_TRTRI)
 #undef OZR_DECLARE_TRTRI
 
+/* geqrf: A = Q R, and gelqf: A = L Q, for an m by n matrix. The triangular factor stays in A, and the vectors
+   of the reflectors that make up Q take the place of the zeros; tau has min(m, n) elements. `work` has n or m
+   elements at least; with lwork -1 the routines only store its best size in its first element. */
+#define OZR_DECLARE_QR(p, T)                                                                               \
+  OZR_API void ozr_lapack_##p##geqrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
+                                     T* work, const int64_t* lwork, int64_t* info);                        \
+  OZR_API void ozr_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
+                                     T* work, const int64_t* lwork, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_QR)
+#undef OZR_DECLARE_QR
+
 /* Orthogonal factors, as QR, LQ, QL and RQ factorisations leave them in A and tau: Q is a product of k
    reflectors. The routines of complex types are called ung and unm. With lwork -1 they only store the best
    size of `work` in its first element.

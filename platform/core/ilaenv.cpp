@@ -31,6 +31,10 @@ constexpr rule rules[] = {
     // soon done, wide ones make the products fast.
     {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 32, 256); }},
     {"GETRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
+    // The same for QR. Query 3 asks for the shortest side worth all threads.
+    {"GEQRF", 3, [](const sizes&) -> int64_t { return 400; }},
+    {"GEQRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 24, 128); }},
+    {"GEQRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
     // them. It is also the largest block in one job, which the third size -3 asks for.
     {"POTRF", 1, [](const sizes& s) { return s.n1 < 250 ? s.n1 : part_of(s.n1, 11, 64, 512); }},

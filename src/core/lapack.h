@@ -110,6 +110,26 @@ OZR_FOR_ALL_TYPES(OZR_CORE_CHOLESKY)
 OZR_FOR_ALL_TYPES(OZR_CORE_INVERSE)
 #undef OZR_CORE_INVERSE
 
+// Copies of a triangle with its diagonal, or of a whole matrix; also transposed, with complex elements
+// conjugated.
+#define OZR_CORE_COPIES(p, T)                                                                               \
+  extern "C" decltype(ozr_lapack_##p##lacpy) core_ozr_lapack_##p##lacpy;                                    \
+  inline void lacpy(triangle uplo, std::int64_t m, std::int64_t n, const T* a, std::int64_t lda, T* b,      \
+                    std::int64_t ldb) {                                                                     \
+    core_ozr_lapack_##p##lacpy(letter(uplo), &m, &n, a, &lda, b, &ldb);                                     \
+  }                                                                                                         \
+  inline void lacpy(std::int64_t m, std::int64_t n, const T* a, std::int64_t lda, T* b, std::int64_t ldb) { \
+    core_ozr_lapack_##p##lacpy("A", &m, &n, a, &lda, b, &ldb);                                              \
+  }                                                                                                         \
+  extern "C" void core_ozr_trans_ozr_##p##omatcopy(char, char, std::int64_t, std::int64_t, T, const T*,     \
+                                                   std::int64_t, T*, std::int64_t);                         \
+  inline void transpose_copy(std::int64_t m, std::int64_t n, const T* a, std::int64_t lda, T* b,            \
+                             std::int64_t ldb) {                                                            \
+    core_ozr_trans_ozr_##p##omatcopy('C', 'C', m, n, T(1), a, lda, b, ldb);                                 \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_COPIES)
+#undef OZR_CORE_COPIES
+
 // Between a block of a triangular matrix and packed storage. Only what lies in the triangle is touched; rows
 // and columns count from 1.
 #define OZR_CORE_PACKED_BLOCKS(p, T)                                                                         \

@@ -36,15 +36,15 @@ namespace ozr::core {
 // work, and new ones come with their results.
 enum class job_answer { take, none_ready, all_done };
 
-// LU factorisation by block columns; panels and columns count from 0. Panel 0 is factored before anybody
-// asks.
-class lu_progress {
+// Factorisation by block columns, LU or QR; panels and columns count from 0. Panel 0 is factored before
+// anybody asks.
+class panel_progress {
  public:
   // Of the state, which is the caller's memory.
   static constexpr std::int64_t words(std::int64_t columns) { return 8 + columns - 1; }
 
-  lu_progress(std::int64_t* state, std::int64_t threads, std::int64_t columns, std::int64_t panels,
-              std::int64_t longest_run)
+  panel_progress(std::int64_t* state, std::int64_t threads, std::int64_t columns, std::int64_t panels,
+                 std::int64_t longest_run)
       : state_(state) {
     const std::int64_t no_limit = 1000000000;
     core_ozr_lapack_dag1d_init(&threads, &columns, &panels, &longest_run, &no_limit, state);

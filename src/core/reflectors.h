@@ -48,6 +48,40 @@ OZR_CORE_Q(zun, ozr_complex16)
 #undef OZR_CORE_Q
 #undef OZR_CORE_Q_ROUTINE
 
+// Whole factorisations. `work` holds a size on return; with lwork -1 nothing else happens.
+#define OZR_CORE_QR(p, T)                                                                              \
+  extern "C" decltype(ozr_lapack_##p##geqrf) core_ozr_lapack_x##p##geqrf, core_ozr_lapack_x##p##gelqf; \
+  inline std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* work,   \
+                            std::int64_t lwork) {                                                      \
+    std::int64_t info = 0;                                                                             \
+    core_ozr_lapack_x##p##geqrf(&m, &n, a, &lda, tau, work, &lwork, &info);                            \
+    return info;                                                                                       \
+  }                                                                                                    \
+  inline std::int64_t gelqf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* work,   \
+                            std::int64_t lwork) {                                                      \
+    std::int64_t info = 0;                                                                             \
+    core_ozr_lapack_x##p##gelqf(&m, &n, a, &lda, tau, work, &lwork, &info);                            \
+    return info;                                                                                       \
+  }                                                                                                    \
+  /* Column by column, with n elements of work. */                                                     \
+  extern "C" void core_ozr_lapack_##p##geqr2(const std::int64_t*, const std::int64_t*, T*,             \
+                                             const std::int64_t*, T*, T*, std::int64_t*);              \
+  inline void geqr2(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* work) {         \
+    std::int64_t info = 0;                                                                             \
+    core_ozr_lapack_##p##geqr2(&m, &n, a, &lda, tau, work, &info);                                     \
+  }                                                                                                    \
+  /* A panel of n <= m columns, and the triangular factor of its reflectors. */                        \
+  extern "C" void core_ozr_lapack_##p##laqrf(const std::int64_t*, const std::int64_t*, T*,             \
+                                             const std::int64_t*, T*, T*, const std::int64_t*, T*,     \
+                                             const std::int64_t*);                                     \
+  inline void laqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t,              \
+                    std::int64_t ldt) {                                                                \
+    const std::int64_t no_work = 0;                                                                    \
+    core_ozr_lapack_##p##laqrf(&m, &n, a, &lda, tau, t, &ldt, nullptr, &no_work);                      \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_QR)
+#undef OZR_CORE_QR
+
 // A block of k reflectors, I - V T V^H. larft makes its triangular factor T, and larfb applies the block to
 // an m by n matrix C. Many threads may read the same V. `work` holds k elements for each column of C, or for
 // each row when the block stands on the right; `ldwork` is their number.

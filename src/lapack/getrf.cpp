@@ -162,14 +162,14 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   if (nb <= 1 || nb >= pivots) return sequential();
   constexpr std::int64_t least_blocks = 12;  // panels must not take longer than the updates of what is left
   const block_columns blocks(pivots, n, nb, least_blocks);
-  const workspace<std::int64_t> state(blocks ? core::lu_progress::words(blocks.count()) : -1);
+  const workspace<std::int64_t> state(blocks ? core::panel_progress::words(blocks.count()) : -1);
   if (!state) return sequential();
 
   block_lu<T> lu(m, a, lda, ipiv, blocks, threads, sizes);
   if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::kernel_version() >= 2) lu.keep_packed();
   const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
-  core::lu_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
-  const auto do_job = [&](const core::lu_progress::job& job) {
+  core::panel_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
+  const auto do_job = [&](const core::panel_progress::job& job) {
     for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel) lu.apply(panel, job.columns);
     return !job.factor || lu.factor(job.columns.begin, 1);
   };

@@ -142,12 +142,12 @@ TEST(lapack, tuning_answers_come_from_a_test_first_and_from_lapack_last) {
   const auto ask = [&](const int64_t& query, const char* routine) {
     return ozr_lapack_ilaenv(&query, routine, " ", &n, &n, &none, &none);
   };
-  EXPECT_EQ(ask(block_size, "DGEQRF"), 32);
+  EXPECT_EQ(ask(block_size, "DGERQF"), 32);
   EXPECT_GT(ask(longest_run, "DGETRF"), 0);
-  const ozr_core::tuned_answer set("DGEQRF", block_size, 7);
+  const ozr_core::tuned_answer set("DGERQF", block_size, 7);
   EXPECT_FALSE(set.asked());
-  EXPECT_EQ(ask(block_size, "DGEQRF"), 7);
-  EXPECT_EQ(ask(block_size, "SGEQRF"), 32);
+  EXPECT_EQ(ask(block_size, "DGERQF"), 7);
+  EXPECT_EQ(ask(block_size, "SGERQF"), 32);
   EXPECT_TRUE(set.asked());
 }
 

@@ -18,6 +18,7 @@ struct entries;
     static constexpr auto getrf = ozr_lapack_##p##getrf;                                    \
     static constexpr auto potrf = ozr_lapack_##p##potrf;                                    \
     static constexpr auto trtri = ozr_lapack_##p##trtri;                                    \
+    static constexpr auto gelqf = ozr_lapack_##p##gelqf;                                    \
     static constexpr auto tppack = ozr_lapack_##p##tppack;                                  \
     static constexpr auto tpunpack = ozr_lapack_##p##tpunpack;                              \
     static constexpr auto dttrsb = ozr_lapack_##p##dttrsb;                                  \
