@@ -37,6 +37,32 @@ struct dense_product {
   std::int64_t ld_out = 0;
 };
 
+// y := alpha A x + beta y, for a copy of A in groups of `packed_height` rows. A value of 0 is no entry, so
+// that padding never meets an infinity in x.
+template <class T, class I>
+struct packed_product {
+  std::int64_t rows, columns;
+  const I* start;  // of each group, as an index into `index`
+  const I* index;
+  const T* values;
+  bool conjugated;  // the conjugate of A is meant
+  T alpha;
+  const T* x;
+  T beta;
+  T* y;
+};
+inline constexpr std::int64_t packed_height = 8;
+
+// Slices hold the first entries of all their rows, then the second ones, and so on: as many columns as
+// values.
+template <class T, class I>
+struct sliced_product : packed_product<T, I> {};
+
+// Slabs hold diagonals: the column that each has in the slab's first row, which may lie outside of the
+// matrix, and its elements in all rows.
+template <class T, class I>
+struct slab_product : packed_product<T, I> {};
+
 // What a pass over the rows of a sparse result does.
 enum class result_pass : std::int32_t {
   count,    // row_start[i + 1] becomes the number of entries in row i
@@ -88,6 +114,7 @@ struct product_into_dense {
 
 // Expands X(record, a...) for each of them.
 #define OZR_SPARSE_KERNELS(X, a...) \
-  X(dense_product, a) X(sparse_product, a) X(sparse_sum, a) X(product_into_dense, a)
+  X(dense_product, a)               \
+  X(sliced_product, a) X(slab_product, a) X(sparse_product, a) X(sparse_sum, a) X(product_into_dense, a)
 
 }  // namespace ozr::sparse

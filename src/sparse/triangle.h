@@ -16,6 +16,11 @@ storage<I>*& triangle_of(handle<I>& matrix, fill_mode fill) {
   return fill == fill_mode::lower ? matrix.lower_storage : matrix.upper_storage;
 }
 
+template <class I>
+const storage<I>* triangle_of(const handle<I>& matrix, fill_mode fill) {
+  return fill == fill_mode::lower ? matrix.lower_storage : matrix.upper_storage;
+}
+
 // Makes sure that the copy is there. In its `values` mirrored entries are equal, and 0 stands on the diagonal
 // where the matrix stores nothing.
 //

@@ -28,6 +28,11 @@ struct calls;
     static constexpr auto* create_bsr = ozr_sparse_##p##_create_bsr_##w;               \
     static constexpr auto* destroy = ozr_sparse_destroy_##w;                           \
     static constexpr auto* optimize = ozr_sparse_optimize_##w;                         \
+    static constexpr auto* set_memory_hint = ozr_sparse_set_memory_hint_##w;           \
+    static constexpr auto* set_mv_hint = ozr_sparse_set_mv_hint_##w;                   \
+    static constexpr auto* set_dotmv_hint = ozr_sparse_set_dotmv_hint_##w;             \
+    static constexpr auto* set_mm_hint = ozr_sparse_set_mm_hint_##w;                   \
+    static constexpr auto* set_symgs_hint = ozr_sparse_set_symgs_hint_##w;             \
     static constexpr auto* set_values = ozr_sparse_##p##_set_values_##w;               \
     static constexpr auto* order = ozr_sparse_order_##w;                               \
     static constexpr auto* transpose = ozr_sparse_transposeMatrix_##w;                 \

@@ -1,0 +1,213 @@
+// Slices and slabs are sparse results, too: one pass counts what each group of rows needs, another one fills
+// it in. The choice between them goes by the memory that a product has to read.
+#include "src/sparse/optimize/packed_copies.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "src/runtime/element.h"
+#include "src/sparse/row_loop.h"
+#include "src/sparse/storage.h"
+#include "src/sparse/two_pass.h"
+
+namespace ozr::sparse {
+namespace {
+
+// The matrix to copy. Copies hold plain values, whatever the storage has.
+template <class T, class I>
+struct source {
+  operand<T, I> rows;
+  bool conjugated;
+
+  std::int64_t groups() const { return (rows.lines + packed_height - 1) / packed_height; }
+  range rows_of(std::int64_t group) const {
+    return {group * packed_height, std::min((group + 1) * packed_height, rows.lines)};
+  }
+  T value(std::int64_t position) const {
+    return conjugated ? conjugate(rows.values[position]) : rows.values[position];
+  }
+  // Calls visit(diagonal, lane, position) for each entry of a group. Diagonals are told by their column in
+  // the group's first row, and counted from the lowest one that there can be.
+  template <class Visit>
+  void for_each_entry(std::int64_t group, const Visit& visit) const {
+    const range own = rows_of(group);
+    for (std::int64_t row = own.begin; row < own.end; ++row) {
+      const std::int64_t lane = row - own.begin;
+      for (std::int64_t p = rows.begin(row), end = rows.end(row); p < end; ++p) {
+        visit(rows.column(p) - lane + lowest, lane, p);
+      }
+    }
+  }
+  static constexpr std::int64_t lowest = packed_height - 1;
+  std::int64_t diagonals() const { return rows.width + lowest; }
+};
+
+template <class T, class I>
+void pack_slices(const source<T, I>& from, const range& groups, const sparse_result<T, I>& to) {
+  for (std::int64_t group = groups.begin; group < groups.end; ++group) {
+    const range own = from.rows_of(group);
+    if (to.pass == result_pass::count) {
+      std::int64_t width = 0;
+      for (std::int64_t row = own.begin; row < own.end; ++row) width = std::max(width, from.rows.length(row));
+      const std::int64_t entries = width * packed_height;
+      to.row_start[group + 1] = fits<I>(entries) ? static_cast<I>(entries) : std::numeric_limits<I>::max();
+      continue;
+    }
+    const std::int64_t first = to.row_start[group], last = to.row_start[group + 1];
+    std::fill(to.col_index + first, to.col_index + last, I{0});
+    std::fill(to.values + first, to.values + last, T(0));
+    for (std::int64_t row = own.begin; row < own.end; ++row) {
+      std::int64_t place = first + row - own.begin;
+      for (std::int64_t p = from.rows.begin(row), end = from.rows.end(row); p < end;
+           ++p, place += packed_height) {
+        to.col_index[place] = static_cast<I>(from.rows.column(p));
+        to.values[place] = from.value(p);
+      }
+    }
+  }
+}
+
+template <class T, class I>
+void pack_slabs(const source<T, I>& from, const range& groups, const sparse_result<T, I>& to) {
+  I* const marks = to.marks;
+  for (std::int64_t group = groups.begin; group < groups.end; ++group) {
+    if (to.pass == result_pass::count) {
+      const I stamp = static_cast<I>(-2 - group);
+      I count = 0;
+      from.for_each_entry(group, [&](std::int64_t diagonal, std::int64_t, std::int64_t) {
+        count += marks[diagonal] != stamp;
+        marks[diagonal] = stamp;
+      });
+      to.row_start[group + 1] = count;
+      continue;
+    }
+    const std::int64_t first = to.row_start[group], last = to.row_start[group + 1];
+    std::int64_t next = first;
+    from.for_each_entry(group, [&](std::int64_t diagonal, std::int64_t, std::int64_t) {
+      if (marks[diagonal] >= first) return;
+      marks[diagonal] = static_cast<I>(next);
+      to.col_index[next++] = static_cast<I>(diagonal - from.lowest);
+    });
+    std::sort(to.col_index + first, to.col_index + last);
+    for (std::int64_t p = first; p < last; ++p) marks[to.col_index[p] + from.lowest] = static_cast<I>(p);
+    std::fill(to.values + first * packed_height, to.values + last * packed_height, T(0));
+    from.for_each_entry(group, [&](std::int64_t diagonal, std::int64_t lane, std::int64_t p) {
+      to.values[marks[diagonal] * packed_height + lane] += from.value(p);
+    });
+  }
+}
+
+// One way to pack: how much a group's index stands for, and who fills a range of groups.
+template <class T, class I>
+struct packing {
+  std::int64_t entry_size;
+  void (*fill)(const source<T, I>&, const range&, const sparse_result<T, I>&);
+
+  status run(const result_request& request, const source<T, I>& from, line_arrays<I, T>& arrays) const {
+    const std::int64_t parts = result_parts(from.groups());
+    const result_marks<I> marks(parts, from.diagonals());
+    if (!marks) return status::no_memory;
+    return run_two_pass(request, parts, from.groups(), 0, entry_size, arrays,
+                        [&](std::int64_t part, const range& groups, sparse_result<T, I> to) {
+                          to.marks = marks.of_part(part);
+                          fill(from, groups, to);
+                        });
+  }
+};
+template <class T, class I>
+constexpr packing<T, I> slices = {1, pack_slices<T, I>};
+template <class T, class I>
+constexpr packing<T, I> slabs = {packed_height, pack_slabs<T, I>};
+
+enum class choice { rows, slices, slabs };
+
+// Leaves the counts of both ways, as far as it got.
+template <class T, class I>
+choice choose(const source<T, I>& from, line_arrays<I, T>& sliced, line_arrays<I, T>& slabbed) {
+  constexpr result_request counts = decode_stage(OZR_SPARSE_COUNT, false);
+  if (slabs<T, I>.run(counts, from, slabbed) != status::success ||
+      slices<T, I>.run(counts, from, sliced) != status::success) {
+    return choice::rows;
+  }
+  const std::int64_t rows = from.rows.lines, entries = from.rows.total();
+  const auto bytes = [](std::int64_t lines, std::int64_t indices, std::int64_t values) {
+    return static_cast<double>((lines + indices + 1) * sizeof(I) + values * sizeof(T));
+  };
+  const std::int64_t in_slices = sliced.row_start[from.groups()], in_slabs = slabbed.row_start[from.groups()];
+  const double row_bytes = bytes(rows, entries, entries);
+  if (bytes(from.groups(), in_slabs, in_slabs * packed_height) < 1.05 * row_bytes) return choice::slabs;
+  if (bytes(from.groups(), in_slices, in_slices) < row_bytes) return choice::slices;
+
+  // What vector instructions would waste on the rows as they are, compared with the padding of slices.
+  std::int64_t padded = 0;
+  for (std::int64_t row = 0; row < rows; ++row) {
+    const std::int64_t length = from.rows.length(row), step = length < 5 ? 4 : 8;
+    padded += (length + step - 1) / step * step + step;
+  }
+  const bool wastes_little = static_cast<double>(padded) < 1.15 * static_cast<double>(in_slices);
+  return wastes_little || entries < 8 * rows ? choice::rows : choice::slices;
+}
+
+template <class T, class I>
+status keep_copy(const source<T, I>& from, const packing<T, I>& how, line_arrays<I, T>& arrays,
+                 packed_copy<I>*& place) {
+  if (place) return status::success;
+  record_owner<packed_copy<I>> copy = new_record<packed_copy<I>>();
+  if (!copy) return status::no_memory;
+  const bool has_counts = static_cast<bool>(arrays.row_start);
+  const status done =
+      how.run(decode_stage(has_counts ? OZR_SPARSE_FINISH : OZR_SPARSE_WHOLE, false), from, arrays);
+  if (done != status::success) return done;
+  copy->count = static_cast<I>(from.groups());
+  copy->height = static_cast<I>(how.entry_size == 1 ? packed_height : from.rows.lines % packed_height);
+  copy->start = arrays.row_start.release_to_owner();
+  copy->index = arrays.col_index.release_to_owner();
+  copy->values = arrays.values.release_to_owner();
+  place = copy.release();
+  return status::success;
+}
+
+// The function that a plan gets.
+template <template <class, class> class Product, class T, class I, packed_copy<I>* analysis_block<I>::*Copy>
+status multiply(const handle<I>& matrix, const plan_node<I>& plan, const dense_product<T, I>& p) {
+  const storage<I>* const from = plan.op == operation::plain ? matrix.storage : matrix.transposed_storage;
+  if (!from || !from->analysis || !(from->analysis->*Copy)) return status::failed;
+  const packed_copy<I>& copy = *(from->analysis->*Copy);
+  const Product<T, I> product = {{from->rows, from->columns, copy.start, copy.index,
+                                  static_cast<const T*>(copy.values), plan.op == operation::conj_transposed,
+                                  p.alpha, p.in, p.beta, p.out}};
+  for_row_ranges(copy.count, from->nnz,
+                 [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
+  return status::success;
+}
+
+}  // namespace
+
+template <class T, class I>
+status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
+            prepared_product<T, I>*& function) {
+  constexpr I asks_for_slices = 199, asks_for_slabs = 299;
+  function = nullptr;
+  const source<T, I> from = {rows, conjugated};
+  line_arrays<I, T> sliced, slabbed;
+  const choice chosen = expected_calls == asks_for_slices  ? choice::slices
+                        : expected_calls == asks_for_slabs ? choice::slabs
+                                                           : choose(from, sliced, slabbed);
+  if (chosen == choice::rows || (chosen == choice::slabs && !may_use_slabs)) return status::success;
+  if (!ensure_analysis_block(of)) return status::no_memory;
+  if (chosen == choice::slices) {
+    const status done = keep_copy(from, slices<T, I>, sliced, of.analysis->sliced_copy);
+    if (done == status::success) function = multiply<sliced_product, T, I, &analysis_block<I>::sliced_copy>;
+    return done;
+  }
+  if (rows.lines < packed_height || rows.width < packed_height) return status::failed;
+  const status done = keep_copy(from, slabs<T, I>, slabbed, of.analysis->slab_copy);
+  if (done == status::success) function = multiply<slab_product, T, I, &analysis_block<I>::slab_copy>;
+  return done;
+}
+
+#define OZR_INSTANTIATE(p, T, w, I) \
+  template status pack(storage<I>&, const operand<T, I>&, bool, I, bool, prepared_product<T, I>*&);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse

@@ -1,0 +1,17 @@
+// Copies of a general CSR matrix that suit the processor better than the lines themselves. See
+// packed_product.
+#pragma once
+
+#include "src/sparse/operand.h"
+#include "src/sparse/products.h"
+
+namespace ozr::sparse {
+
+// Prepares the storage of an operation for many products with a vector, and says by which function: null when
+// the lines are the better choice. Expected calls of 199 and 299 ask for slices and for slabs. `values` are
+// the conjugated ones when `conjugated` is set. After a failure there is no copy.
+template <class T, class I>
+status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
+            prepared_product<T, I>*& function);
+
+}  // namespace ozr::sparse
