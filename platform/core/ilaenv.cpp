@@ -37,7 +37,8 @@ constexpr rule rules[] = {
     {"GEQRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
     // them. It is also the largest block in one job, which the third size -3 asks for.
-    {"POTRF", 1, [](const sizes& s) { return s.n1 < 250 ? s.n1 : part_of(s.n1, 11, 64, 512); }},
+    {"POTRF", 1,
+     [](const sizes& s) { return s.n1 < 250 ? s.n1 : std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}); }},
     // Size of the diagonal blocks, or of the whole matrix.
     {"TRTRI", 1, [](const sizes& s) { return s.n1 < 150 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are

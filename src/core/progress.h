@@ -94,37 +94,37 @@ class cholesky_progress {
     while (group() > std::max<std::int64_t>(largest_group, 1)) core_ozr_lapack_dag1st_maxtilesreduce(state);
   }
 
-  // The next step of a group of `size` by `size` tiles: an update from the groups in row `step`, or what
-  // finishes it when that is its own row.
+  // The next step of neighbouring groups in one row, each of `size` by `size` tiles: an update from the
+  // groups in row `step`, or what finishes them when that is their own row.
   struct job {
-    std::int64_t row, column, step, size = 0;
+    std::int64_t row, column, step, size, groups = 0;
   };
 
   // Takes back the thread's finished job and hands out the next.
   job_answer next(std::int64_t, job& mine) {
-    job wanted{mine.row + 1, mine.column + 1, -1, mine.size};  // the service counts from 1
-    if (mine.size > 0) {
-      const std::int64_t reached = mine.step + mine.size + 1;
-      core_ozr_lapack_dag1st_committiles(&wanted.row, &wanted.column, &reached, &mine.size, state_);
+    for (; mine.groups > 0; --mine.groups, mine.column += mine.size) {  // the service counts from 1
+      const std::int64_t i = mine.row + 1, j = mine.column + 1, reached = mine.step + mine.size + 1;
+      core_ozr_lapack_dag1st_committiles(&i, &j, &reached, &mine.size, state_);
       if (mine.step + mine.size >= tiles_) all_done_.store(true, std::memory_order_relaxed);
     }
     if (all_done_.load(std::memory_order_relaxed)) return job_answer::all_done;
 
     // The service never hands out the first corner: it goes to whoever comes first.
     if (!started_.exchange(true, std::memory_order_relaxed)) {
-      mine = {0, 0, 0, group()};
+      mine = {0, 0, 0, group(), 1};
       return job_answer::take;
     }
-    if (mine.size > 0) {
-      core_ozr_lapack_dag1st_gettiles_neighbour(&wanted.row, &wanted.column, &wanted.step, &wanted.size,
-                                                state_);
+    std::int64_t i = 0, j = 0, step = 0;
+    core_ozr_lapack_dag1st_gettiles(&i, &j, &step, &mine.size, state_);
+    if (step <= 0) return job_answer::none_ready;
+    mine = {i - 1, j - 1, step - 1, mine.size, 1};
+    // Long runs make the product tall, short ones leave work for the other threads.
+    const std::int64_t longest = (tiles_ - i) / 4 + 1;
+    while (i != j && mine.groups < longest) {
+      core_ozr_lapack_dag1st_gettiles_neighbour(&i, &j, &step, &mine.size, state_);
+      if (step <= 0) break;
+      ++mine.groups;
     }
-    if (wanted.step < 0) {
-      core_ozr_lapack_dag1st_gettiles(&wanted.row, &wanted.column, &wanted.step, &wanted.size, state_);
-    }
-    mine.size = 0;
-    if (wanted.step <= 0) return job_answer::none_ready;
-    mine = {wanted.row - 1, wanted.column - 1, wanted.step - 1, wanted.size};
     return job_answer::take;
   }
 

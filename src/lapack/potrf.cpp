@@ -31,7 +31,7 @@ class block_cholesky {
 
   // Brings a group of tiles one step forward. False when the factorisation ends here.
   [[nodiscard]] bool run(const core::cholesky_progress::job& job) {
-    const range i = elements(job.row, job.size), j = elements(job.column, job.size);
+    const range i = elements(job.row, job.size), j = elements(job.column, job.size * job.groups);
     if (job.step < job.row) {
       update(i, j, elements(job.step, job.size));
     } else if (job.row < job.column) {

@@ -25,7 +25,16 @@ struct vector {
   typedef R type __attribute__((vector_size(bytes)));
 };
 
+// Processors add up two vectors at a time, and several sums at once: group * 2 vectors keep them busy.
 constexpr int64_t group = 4;  // unknowns that are computed together
+
+// Two vectors of reals side by side.
+template <class V>
+struct twice {
+  V first, second;
+
+  friend twice operator-(const twice& x, const twice& y) { return {x.first - y.first, x.second - y.second}; }
+};
 
 // A small triangle, read as a lower one whose first unknown comes first. Rows lie in groups, column after
 // column, and the diagonal holds reciprocals.
@@ -38,16 +47,16 @@ struct small_triangle {
   T& operator()(int64_t i, int64_t j) { return elements[i / group * group * most + j * group + i % group]; }
 };
 
-template <class V, class T>
-[[gnu::always_inline]] inline V times(T factor, const V& x) {
-  return factor * x;
+template <class V, class R>
+[[gnu::always_inline]] inline twice<V> times(R factor, const twice<V>& x) {
+  return {factor * x.first, factor * x.second};
 }
 template <class V, class R>
 [[gnu::always_inline]] inline pair<V> times(std::complex<R> factor, const pair<V>& x) {
   return {factor.real() * x.re - factor.imag() * x.im, factor.real() * x.im + factor.imag() * x.re};
 }
 
-// Solves as many lines as a vector of some bytes has lanes.
+// Solves as many lines as a number has lanes.
 template <class T, class Number>
 [[gnu::always_inline]] inline void substitute(const small_triangle<T>& triangle, Number* x) {
   for (int64_t i = 0; i < triangle.order; i += group) {
@@ -76,15 +85,22 @@ template <int bytes, class T>
                                                line_view<T> b) {
   using R = typename element<T>::real;
   using V = typename vector<R, bytes>::type;
-  using Number = std::conditional_t<element<T>::parts == 2, pair<V>, V>;
-  constexpr int64_t lanes = bytes / sizeof(R);
+  using Number = std::conditional_t<element<T>::parts == 2, pair<V>, twice<V>>;
+  constexpr int64_t lanes = sizeof(Number) / sizeof(T);
   Number x[small_triangle<T>::most] = {};
   // Each number lies in `parts` planes of lanes.
   R* const planes = reinterpret_cast<R*>(x);
   const auto for_each = [&](int64_t count, const auto& visit) __attribute__((always_inline)) {
-    for (int64_t lane = 0; lane < count; ++lane)
+    const auto visit_one = [&](int64_t p, int64_t lane) __attribute__((always_inline)) {
+      visit(planes + p * lanes * element<T>::parts + lane, b.data[p * b.unknown_step + lane * b.line_step]);
+    };
+    if (b.line_step == 1) {
       for (int64_t p = 0; p < order; ++p)
-        visit(planes + p * lanes * element<T>::parts + lane, b.data[p * b.unknown_step + lane * b.line_step]);
+        for (int64_t lane = 0; lane < count; ++lane) visit_one(p, lane);
+    } else {
+      for (int64_t lane = 0; lane < count; ++lane)
+        for (int64_t p = 0; p < order; ++p) visit_one(p, lane);
+    }
   };
   for (; b.lines > 0; b.lines -= lanes, b.data += lanes * b.line_step) {
     const int64_t count = std::min(b.lines, lanes);

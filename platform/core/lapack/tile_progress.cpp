@@ -46,26 +46,6 @@ class locked {
   cholesky_progress* progress_;
 };
 
-struct job {
-  int64_t *i, *j, *step, *size;
-
-  // The first ready group of a row, from a column on.
-  bool take_from(const locked& progress, int64_t row, int64_t first_column) const {
-    for (int64_t column = first_column; column < progress->groups(); ++column) {
-      if (!progress->ready(row, column)) continue;
-      const int64_t group = progress->group;
-      int64_t& steps = progress->at(row, column);
-      *i = row * group + 1;
-      *j = column * group + 1;
-      *step = steps * group + 1;
-      *size = group;
-      steps = cholesky_progress::in_work;
-      return true;
-    }
-    return false;
-  }
-};
-
 }  // namespace
 
 extern "C" {
@@ -99,19 +79,34 @@ OZR_API void ozr_lapack_dag1st_committiles(const int64_t* i, const int64_t* j, c
 // Hands out the most urgent group, or answers with step 0.
 OZR_API void ozr_lapack_dag1st_gettiles(int64_t* i, int64_t* j, int64_t* step, int64_t* size,
                                         cholesky_progress* state) {
-  const job wanted{i, j, step, size};
   const locked progress(state);
-  for (int64_t row = 0; row < progress->groups(); ++row)
-    if (wanted.take_from(progress, row, row)) return;
+  const int64_t group = progress->group;
+  for (int64_t row = 0; row < progress->groups(); ++row) {
+    for (int64_t column = row; column < progress->groups(); ++column) {
+      if (!progress->ready(row, column)) continue;
+      *i = row * group + 1;
+      *j = column * group + 1;
+      *step = progress->at(row, column) * group + 1;
+      *size = group;
+      progress->at(row, column) = cholesky_progress::in_work;
+      return;
+    }
+  }
   *step = 0;
 }
 
-// Hands out the group that the caller has just finished a step of, or one on its right, whose data is still
-// near. Answers with step -1 when none is ready: there may be work elsewhere.
-OZR_API void ozr_lapack_dag1st_gettiles_neighbour(int64_t* i, int64_t* j, int64_t* step, int64_t* size,
-                                                  cholesky_progress* state) {
-  const job wanted{i, j, step, size};
+// Hands out the group on the right of the given one when it is ready for the same step, else answers with
+// step -1.
+OZR_API void ozr_lapack_dag1st_gettiles_neighbour(const int64_t* i, int64_t* j, int64_t* step,
+                                                  const int64_t* size, cholesky_progress* state) {
   const locked progress(state);
-  if (!wanted.take_from(progress, (*i - 1) / *size, (*j - 1) / *size)) *step = -1;
+  const int64_t row = (*i - 1) / *size, column = (*j - 1) / *size + 1;
+  if (column < progress->groups() && progress->ready(row, column) &&
+      progress->at(row, column) == (*step - 1) / *size) {
+    progress->at(row, column) = cholesky_progress::in_work;
+    *j += *size;
+  } else {
+    *step = -1;
+  }
 }
 }
