@@ -220,6 +220,44 @@ enum ozr_sparse_stage {
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SPARSE_RESULTS)
 #undef OZR_DECLARE_SPARSE_RESULTS
 
+/* Symmetric products. Of each result the upper triangle is formed, diagonal included. Operation 10 means A,
+   any other one its transpose; dense results take the conjugate transpose of complex matrices. The sparse
+   results take both matrices as arrays, which the caller has conjugated, and come in stages as above. */
+#define OZR_DECLARE_SYMMETRIC_PRODUCTS(p, T, w, I)                                                           \
+  /* C := A A', or A' A. t is the transpose of a. */                                                         \
+  OZR_API int ozr_sparse_##p##_csr__g_n_syrk_##w(                                                            \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
+      const I* t_row_start, const I* t_row_end, int32_t c_base, T** c, I** c_col_index, I** c_row_start);    \
+  /* The same for square blocks: all row-major with layout 0, all column-major with 1. */                    \
+  OZR_API int ozr_sparse_##p##_bsr__g_n_syrk_##w(                                                            \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
+      const I* t_row_start, const I* t_row_end, int32_t c_base, T** c, I** c_col_index, I** c_row_start,     \
+      I layout, I block_size);                                                                               \
+  /* C := A B A', or A' B A, with a symmetric B of which the descriptor names one triangle. Complex ones are \
+     read as Hermitian. */                                                                                   \
+  OZR_API int ozr_sparse_##p##_csr__g_n_sypr_##w(                                                            \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
+      const I* t_row_start, const I* t_row_end, ozr_sparse_descriptor descriptor, ozr_sparse_matrix_##w* b,  \
+      int32_t c_base, T** c, I** c_col_index, I** c_row_start);                                              \
+  /* The same for square blocks, with the layouts of A and B. Blocks of C are column-major when both are. */ \
+  OZR_API int ozr_sparse_##p##_bsr__g_n_sypr_##w(                                                            \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
+      const I* t_row_start, const I* t_row_end, ozr_sparse_descriptor descriptor, ozr_sparse_matrix_##w* b,  \
+      int32_t c_base, T** c, I** c_col_index, I** c_row_start, I a_layout, I b_layout, I block_size);        \
+  /* C := alpha A A' + beta C, or with A' A, for a CSR handle and a dense C. */                              \
+  OZR_API int ozr_sparse_##p##_syrkd_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha, T beta, T* c, \
+                                         int32_t layout, I ldc);                                             \
+  /* C := alpha A B A' + beta C, or with A' B A, for a CSR handle and dense B and C of one layout. */        \
+  OZR_API int ozr_sparse_##p##_syprd_##w(int32_t operation, ozr_sparse_matrix_##w* a, const T* b,            \
+                                         int32_t b_layout, I ldb, T alpha, T beta, T* c, int32_t c_layout,   \
+                                         I ldc);
+OZR_FOR_ALL_SPARSE(OZR_DECLARE_SYMMETRIC_PRODUCTS)
+#undef OZR_DECLARE_SYMMETRIC_PRODUCTS
+
 OZR_END_DECLARATIONS
 
 #endif

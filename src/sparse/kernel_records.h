@@ -83,6 +83,10 @@ struct sparse_result {
   // One for each column of C, negative at first. They belong to one thread, which gets its rows in ascending
   // order in each pass. What a pass leaves in them doesn't disturb the next one.
   I* marks = nullptr;
+  // Null: all of C is formed. Else only its upper triangle, and each line of the right factor has a count of
+  // the leading entries that lie left of the diagonal. The counts are 0 at first and belong to one thread,
+  // for one pass.
+  I* skipped = nullptr;
 };
 
 // C := A B. Columns come out in the order in which they are found.
@@ -90,6 +94,17 @@ template <class T, class I>
 struct sparse_product {
   operand<T, I> a, b;
   sparse_result<T, I> c;
+};
+
+// The upper triangle of C := A M B.
+template <class T, class I>
+struct triple_product {
+  operand<T, I> a, middle, b;
+  sparse_result<T, I> c;
+  // A row of A M, with room for all columns of M. The places are 0 at first. All three belong to one thread.
+  I* row_places = nullptr;
+  I* row_columns = nullptr;
+  T* row_values = nullptr;  // for the passes with values
 };
 
 // C := alpha A + B, in the passes `count` and `all`. Every entry of A stays an entry; one of B is added to
@@ -110,11 +125,33 @@ struct product_into_dense {
   T alpha, beta;
   T* c;
   std::int64_t columns, row_step, column_step;
+  I* skipped = nullptr;  // as in a sparse result; for entries of one element
+};
+
+// The upper triangle of C := alpha A B A' + beta C, for dense B and C and the conjugate transpose A'. With
+// beta 0 C isn't read.
+template <class T, class I>
+struct product_around_dense {
+  operand<T, I> a;
+  const T* b;
+  std::int64_t b_row_step, b_column_step;
+  T alpha, beta;
+  T* c;
+  std::int64_t c_row_step, c_column_step;
+  T* row = nullptr;  // a row of A B, scratch of one thread
 };
 
 // Expands X(record, a...) for each of them.
+// clang-format off
 #define OZR_SPARSE_KERNELS(X, a...) \
-  X(dense_product, a)               \
-  X(sliced_product, a) X(slab_product, a) X(sparse_product, a) X(sparse_sum, a) X(product_into_dense, a)
+  X(dense_product, a) \
+  X(sliced_product, a) \
+  X(slab_product, a) \
+  X(sparse_product, a) \
+  X(triple_product, a) \
+  X(sparse_sum, a) \
+  X(product_into_dense, a) \
+  X(product_around_dense, a)
+// clang-format on
 
 }  // namespace ozr::sparse

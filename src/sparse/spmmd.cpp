@@ -1,9 +1,7 @@
 // Products of two sparse matrices into a dense one. Each thread forms rows of its own.
 #include "src/core/sparse_kernels.h"
-#include "src/runtime/element.h"
-#include "src/sparse/call.h"
+#include "src/sparse/factors.h"
 #include "src/sparse/row_loop.h"
-#include "src/sparse/transpose.h"
 
 namespace ozr::sparse {
 namespace {
@@ -18,17 +16,6 @@ void multiply(const operand<T, I>& a, const operand<T, I>& b, T alpha, T beta, T
   // Rows of C are written whole, however few entries A has.
   for_row_ranges(a.lines, a.lines * a.block_size * product.columns,
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
-}
-
-// op(A) in the lines of the matrix's own format
-template <class T, class I>
-status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
-  if (op != operation::plain && ensure_transposed(matrix, op) != status::success) return status::failed;
-  const storage<I>* const from = op == operation::plain ? matrix.storage : matrix.transposed_storage;
-  if (!from) return status::failed;
-  const bool conjugated = is_complex<T> && op == operation::conj_transposed;
-  prepared = operand<T, I>(matrix.format, *from, conjugated ? from->conj_values : from->values);
-  return prepared.values ? status::success : status::unsupported;
 }
 
 constexpr bool is_served(const descriptor& how) {

@@ -117,20 +117,42 @@ status run_two_pass(const result_request& request, std::int64_t parts, std::int6
   return status::success;
 }
 
-// Marks for each part, as sparse_result wants them. False when memory is refused.
+// A line of numbers for each part, as sparse_result wants them for marks or counts. False when memory is
+// refused.
 template <class I>
-class result_marks {
+class part_lines {
  public:
-  result_marks(std::int64_t parts, std::int64_t columns) : columns_(columns), marks_(parts * columns) {
-    if (!marks_) return;
-    parallel_run(parts, [&](std::int64_t part) { std::fill_n(of_part(part), columns, I{-1}); });
+  part_lines(std::int64_t parts, std::int64_t length, I initial) : length_(length), numbers_(parts * length) {
+    if (!numbers_) return;
+    parallel_run(parts, [&](std::int64_t part) { std::fill_n(of_part(part), length, initial); });
   }
-  explicit operator bool() const { return static_cast<bool>(marks_); }
-  I* of_part(std::int64_t part) const { return marks_.data() + part * columns_; }
+  explicit operator bool() const { return static_cast<bool>(numbers_); }
+  I* of_part(std::int64_t part) const { return numbers_.data() + part * length_; }
 
  private:
-  std::int64_t columns_;
-  workspace<I> marks_;
+  std::int64_t length_;
+  workspace<I> numbers_;
+};
+
+template <class I>
+part_lines<I> result_marks(std::int64_t parts, std::int64_t columns) {
+  return {parts, columns, I{-1}};
+}
+
+// For results of which the upper triangle is formed: what each part has skipped of the right factor's lines.
+template <class I>
+class skipped_entries {
+ public:
+  skipped_entries(std::int64_t parts, std::int64_t lines) : parts_(parts), counts_(2 * parts, lines, I{0}) {}
+  explicit operator bool() const { return static_cast<bool>(counts_); }
+  // Rows start anew after the counting pass.
+  I* of_part(std::int64_t part, result_pass pass) const {
+    return counts_.of_part(pass == result_pass::count ? part : parts_ + part);
+  }
+
+ private:
+  std::int64_t parts_;
+  part_lines<I> counts_;
 };
 
 }  // namespace ozr::sparse

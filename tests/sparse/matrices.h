@@ -54,6 +54,12 @@ struct calls;
     static constexpr auto* bsr_spmmd = ozr_sparse_##p##_bsr_ng_n_spmmd_##w;            \
     static constexpr auto* csr_spmm = ozr_sparse_##p##_csr__g_n_spmm_##w;              \
     static constexpr auto* bsr_spmm = ozr_sparse_##p##_bsr__g_n_spmm_##w;              \
+    static constexpr auto* csr_syrk = ozr_sparse_##p##_csr__g_n_syrk_##w;              \
+    static constexpr auto* bsr_syrk = ozr_sparse_##p##_bsr__g_n_syrk_##w;              \
+    static constexpr auto* csr_sypr = ozr_sparse_##p##_csr__g_n_sypr_##w;              \
+    static constexpr auto* bsr_sypr = ozr_sparse_##p##_bsr__g_n_sypr_##w;              \
+    static constexpr auto* syrkd = ozr_sparse_##p##_syrkd_##w;                         \
+    static constexpr auto* syprd = ozr_sparse_##p##_syprd_##w;                         \
   };
 OZR_FOR_ALL_SPARSE(OZR_CALLS)
 #undef OZR_CALLS

@@ -1,0 +1,35 @@
+// The factors of products that take a whole sparse handle.
+#pragma once
+
+#include <utility>
+
+#include "src/runtime/element.h"
+#include "src/sparse/call.h"
+#include "src/sparse/operand.h"
+#include "src/sparse/transpose.h"
+
+namespace ozr::sparse {
+
+// op(A) in the lines of the matrix's own format
+template <class T, class I>
+status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
+  if (op != operation::plain && ensure_transposed(matrix, op) != status::success) return status::failed;
+  const storage<I>* const from = op == operation::plain ? matrix.storage : matrix.transposed_storage;
+  if (!from) return status::failed;
+  const bool conjugated = is_complex<T> && op == operation::conj_transposed;
+  prepared = operand<T, I>(matrix.format, *from, conjugated ? from->conj_values : from->values);
+  return prepared.values ? status::success : status::unsupported;
+}
+
+// The two sides of a product with a dense result that is symmetric: A and its conjugate transpose A' when the
+// operation is plain, else A' and A. Transposition always conjugates here.
+template <class T, class I>
+status prepare_sides(handle<I>& matrix, operation op, operand<T, I>& left, operand<T, I>& right) {
+  if (matrix.format != storage_format::csr) return status::unsupported;
+  status ready = prepare(matrix, operation::plain, left);
+  if (ready == status::success) ready = prepare(matrix, operation::conj_transposed, right);
+  if (transposes(op)) std::swap(left, right);
+  return ready;
+}
+
+}  // namespace ozr::sparse

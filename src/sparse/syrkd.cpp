@@ -1,0 +1,67 @@
+// Products with a dense result that is symmetric, of which the upper triangle is formed: C := alpha S S' +
+// beta C and C := alpha S B S' + beta C with a dense B. S is the sparse matrix or, for a transposed
+// operation, its conjugate transpose. Whoever is free takes the next rows: later ones are shorter.
+#include "src/sparse/factors.h"
+#include "src/sparse/two_pass.h"
+
+namespace ozr::sparse {
+namespace {
+
+template <class T, class I>
+status multiply(operation op, handle<I>* matrix, T alpha, T beta, T* c, dense_layout layout, I ldc) {
+  if (!c || !matrix) return status::null_argument;
+  if (!is_known(op) || ldc < 0 || matrix->elements != code_of<T>) return status::invalid;
+  operand<T, I> left, right;
+  const status ready = prepare_sides(*matrix, op, left, right);
+  if (ready != status::success) return ready;
+  const std::int64_t parts = result_parts(left.lines);
+  const part_lines<I> skipped(parts, right.lines, I{0});
+  if (!skipped) return status::no_memory;
+  const bool by_rows = layout != dense_layout::column_major;
+  share_result_rows(parts, left.lines, [&](std::int64_t part, const range& rows) {
+    const product_into_dense<T, I> product = {
+        left, right, alpha, beta, c, left.lines, by_rows ? ldc : 1, by_rows ? 1 : ldc, skipped.of_part(part)};
+    core::run(product, rows.begin, rows.end);
+  });
+  return status::success;
+}
+
+template <class T, class I>
+status multiply_around(operation op, handle<I>* matrix, const T* b, dense_layout b_layout, I ldb, T alpha,
+                       T beta, T* c, dense_layout c_layout, I ldc) {
+  if (!matrix || !b || !c) return status::null_argument;
+  if (!is_known(op) || ldb < 0 || ldc < 0 || matrix->elements != code_of<T>) return status::invalid;
+  if (b_layout != c_layout || matrix->format != storage_format::csr) return status::unsupported;
+  operand<T, I> s;
+  const status ready = prepare(*matrix, transposes(op) ? operation::conj_transposed : op, s);
+  if (ready != status::success) return ready;
+  const std::int64_t parts = result_parts(s.lines);
+  const workspace<T> rows_of_sb(parts * s.width);
+  if (!rows_of_sb) return status::no_memory;
+  const bool by_rows = c_layout == dense_layout::row_major;
+  share_result_rows(parts, s.lines, [&](std::int64_t part, const range& rows) {
+    const product_around_dense<T, I> product = {
+        s,    b, by_rows ? ldb : 1, by_rows ? 1 : ldb, alpha,
+        beta, c, by_rows ? ldc : 1, by_rows ? 1 : ldc, rows_of_sb.data() + part * s.width};
+    core::run(product, rows.begin, rows.end);
+  });
+  return status::success;
+}
+
+}  // namespace
+}  // namespace ozr::sparse
+
+#define OZR_EXPORT(p, T, w, I)                                                                              \
+  int ozr_sparse_##p##_syrkd_##w(int32_t op, ozr_sparse_matrix_##w* a, T alpha, T beta, T* c,               \
+                                 int32_t layout, I ldc) {                                                   \
+    using namespace ozr::sparse;                                                                            \
+    return static_cast<int>(                                                                                \
+        multiply<T, I>(ozr::operation{op}, a, alpha, beta, c, dense_layout{layout}, ldc));                  \
+  }                                                                                                         \
+  int ozr_sparse_##p##_syprd_##w(int32_t op, ozr_sparse_matrix_##w* a, const T* b, int32_t b_layout, I ldb, \
+                                 T alpha, T beta, T* c, int32_t c_layout, I ldc) {                          \
+    using namespace ozr::sparse;                                                                            \
+    return static_cast<int>(multiply_around<T, I>(ozr::operation{op}, a, b, dense_layout{b_layout}, ldb,    \
+                                                  alpha, beta, c, dense_layout{c_layout}, ldc));            \
+  }
+OZR_FOR_ALL_SPARSE(OZR_EXPORT)
