@@ -60,7 +60,7 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
   const operand<T, I> a(format, *a_from, conjugated ? a_from->conj_values : a_from->values);
 
   const std::int64_t parts = result_parts(b.lines), base = std::min(a.base, b.base);
-  const auto marks = result_marks<I>(parts, b.width);
+  const result_marks<I> marks(parts, b.width);
   if (!marks) return status::no_memory;
   line_arrays<I, T> arrays;
   const status added = run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, b.lines, base, b.entry_size,

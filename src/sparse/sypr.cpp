@@ -62,7 +62,7 @@ status multiply(std::int32_t stage, operation op, const operand<T, I>& a, const 
     return status::invalid;
 
   const std::int64_t parts = result_parts(left.lines);
-  const auto marks = result_marks<I>(parts, right.width);
+  const result_marks<I> marks(parts, right.width);
   const skipped_entries<I> skipped(parts, right.lines);
   const left_rows<T, I> rows_of_ab(parts, middle, request.values);
   if (!marks || !skipped || !rows_of_ab) return status::no_memory;

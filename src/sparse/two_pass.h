@@ -135,9 +135,9 @@ class part_lines {
 };
 
 template <class I>
-part_lines<I> result_marks(std::int64_t parts, std::int64_t columns) {
-  return {parts, columns, I{-1}};
-}
+struct result_marks : part_lines<I> {
+  result_marks(std::int64_t parts, std::int64_t columns) : part_lines<I>(parts, columns, I{-1}) {}
+};
 
 // For results of which the upper triangle is formed: what each part has skipped of the right factor's lines.
 template <class I>
