@@ -51,6 +51,29 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_TRTRI)
 OZR_FOR_ALL_TYPES(OZR_DECLARE_QR)
 #undef OZR_DECLARE_QR
 
+/* Panels, few columns or rows of a matrix, with the triangular factor T of their reflectors as larft makes
+   it. geqrf_pf takes a squared norm that isn't above the threshold as too small to be precise. The lower
+   triangle of T is overwritten as well, and `work` has n elements for each thread but one. info is left alone
+   when m and n alone decide that one thread does the work. geqrf_pfnr makes no T, and takes n elements of
+   work. */
+#define OZR_DECLARE_PANELS(p, T, R)                                                                      \
+  OZR_API void ozr_lapack_##p##geqrf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,    \
+                                        T* tau, T* t, const int64_t* ldt, T* work, const R* threshold,   \
+                                        int64_t* info);                                                  \
+  OZR_API void ozr_lapack_##p##geqrf_pfnr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,  \
+                                          T* tau, T* work);                                              \
+  OZR_API void ozr_lapack_##p##gelqf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,    \
+                                        T* tau, T* t, const int64_t* ldt, T* work, const int64_t* lwork, \
+                                        int64_t* info);                                                  \
+  OZR_API void ozr_lapack_##p##geqlf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,    \
+                                        T* tau, T* t, const int64_t* ldt, T* work, const int64_t* lwork, \
+                                        int64_t* info);
+OZR_DECLARE_PANELS(s, float, float)
+OZR_DECLARE_PANELS(d, double, double)
+OZR_DECLARE_PANELS(c, ozr_complex8, float)
+OZR_DECLARE_PANELS(z, ozr_complex16, double)
+#undef OZR_DECLARE_PANELS
+
 /* Orthogonal factors, as QR, LQ, QL and RQ factorisations leave them in A and tau: Q is a product of k
    reflectors. The routines of complex types are called ung and unm. With lwork -1 they only store the best
    size of `work` in its first element.
@@ -184,16 +207,19 @@ OZR_FOR_COMPLEX_TYPES(OZR_DECLARE_HERMITIAN)
 #undef OZR_DECLARE_PACKED_STEP
 
 /* LU without interchanges. getrfnpi does the first k steps, and the rest of the matrix takes their updates.
-   The compact forms factor and invert many matrices at a time; layout, uplo and format are the codes of the
-   compact products, and nm is the number of matrices. */
-#define OZR_DECLARE_WITHOUT_PIVOTS(p, T)                                                                  \
-  OZR_API void ozr_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* k, T* a,       \
-                                        const int64_t* lda, int64_t* info);                               \
-  OZR_API void ozr_lapack_##p##getrfnp_compact(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda,   \
-                                               int64_t* info, int32_t format, int64_t nm);                \
-  OZR_API void ozr_lapack_##p##getrinp_compact(int32_t layout, int64_t n, T* a, int64_t lda, T* work,     \
-                                               int64_t lwork, int64_t* info, int32_t format, int64_t nm); \
-  OZR_API void ozr_lapack_##p##potrf_compact(int32_t layout, int32_t uplo, int64_t n, T* a, int64_t lda,  \
+   The compact forms factor and invert many matrices at a time, also into Q R; layout, uplo and format are the
+   codes of the compact products, and nm is the number of matrices. */
+#define OZR_DECLARE_WITHOUT_PIVOTS(p, T)                                                                    \
+  OZR_API void ozr_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* k, T* a,         \
+                                        const int64_t* lda, int64_t* info);                                 \
+  OZR_API void ozr_lapack_##p##getrfnp_compact(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda,     \
+                                               int64_t* info, int32_t format, int64_t nm);                  \
+  OZR_API void ozr_lapack_##p##geqrf_compact(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda,       \
+                                             T* tau, T* work, int64_t lwork, int64_t* info, int32_t format, \
+                                             int64_t nm);                                                   \
+  OZR_API void ozr_lapack_##p##getrinp_compact(int32_t layout, int64_t n, T* a, int64_t lda, T* work,       \
+                                               int64_t lwork, int64_t* info, int32_t format, int64_t nm);   \
+  OZR_API void ozr_lapack_##p##potrf_compact(int32_t layout, int32_t uplo, int64_t n, T* a, int64_t lda,    \
                                              int64_t* info, int32_t format, int64_t nm);
 OZR_FOR_ALL_TYPES(OZR_DECLARE_WITHOUT_PIVOTS)
 #undef OZR_DECLARE_WITHOUT_PIVOTS

@@ -124,6 +124,12 @@ OZR_CORE_COMPLEX_VECTORS(z, d, ozr_complex16, double)
                    const T* x, std::int64_t incx, T beta, T* y, std::int64_t incy) {                         \
     core_ozr_blas_x##p##gemv(letter(trans), &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);             \
   }                                                                                                          \
+  /* With the upper triangle of A. */                                                                        \
+  OZR_CORE_KERNEL(p##trmv)                                                                                   \
+  inline void trmv(std::int64_t n, const T* a, std::int64_t lda, T* x) {                                     \
+    const std::int64_t one = 1;                                                                              \
+    core_ozr_blas_x##p##trmv("U", "N", "N", &n, a, &lda, x, &one);                                           \
+  }                                                                                                          \
   OZR_CORE_KERNEL(p##gemm)                                                                                   \
   inline void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k,       \
                    T alpha, const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c,        \

@@ -162,6 +162,9 @@ struct by_address;
   extern "C" void core_ozr_lapack_ps_##p##getrfnp_compact_ps(                                                \
       const std::int32_t*, const std::int64_t*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, \
       const std::int64_t*, const std::int64_t*);                                                             \
+  extern "C" void core_ozr_lapack_ps_##p##geqrf_compact_ps(                                                  \
+      const std::int32_t*, const std::int64_t*, const std::int64_t*, T*, const std::int64_t*, T*, T*,        \
+      const std::int64_t*, std::int64_t*, const std::int64_t*, const std::int64_t*);                         \
   extern "C" void core_ozr_lapack_ps_##p##getrinp_compact_ps(                                                \
       const std::int32_t*, const std::int64_t*, T*, const std::int64_t*, T*, const std::int64_t*,            \
       std::int64_t*, const std::int64_t*, const std::int64_t*);                                              \
@@ -175,6 +178,7 @@ struct by_address;
     static constexpr auto getrfnpi = core_ozr_lapack_x##p##getrfnpi;                                         \
     static constexpr auto laspf = core_ozr_lapack_x##p##laspf;                                               \
     static constexpr auto getrfnp_compact = core_ozr_lapack_ps_##p##getrfnp_compact_ps;                      \
+    static constexpr auto geqrf_compact = core_ozr_lapack_ps_##p##geqrf_compact_ps;                          \
     static constexpr auto getrinp_compact = core_ozr_lapack_ps_##p##getrinp_compact_ps;                      \
     static constexpr auto potrf_compact = core_ozr_lapack_ps_##p##potrf_compact_ps;                          \
   };

@@ -86,6 +86,12 @@ OZR_FOR_COMPLEX_TYPES(OZR_EXPORT_HERMITIAN)
     const int64_t wide_format = format;                                                                      \
     core::by_address<T>::getrfnp_compact(&layout, &m, &n, a, &lda, info, &wide_format, &nm);                 \
   }                                                                                                          \
+  void ozr_lapack_##p##geqrf_compact(int32_t layout, int64_t m, int64_t n, T* a, int64_t lda, T* tau,        \
+                                     T* work, int64_t lwork, int64_t* info, int32_t format, int64_t nm) {    \
+    const int64_t wide_format = format;                                                                      \
+    core::by_address<T>::geqrf_compact(&layout, &m, &n, a, &lda, tau, work, &lwork, info, &wide_format,      \
+                                       &nm);                                                                 \
+  }                                                                                                          \
   void ozr_lapack_##p##getrinp_compact(int32_t layout, int64_t n, T* a, int64_t lda, T* work, int64_t lwork, \
                                        int64_t* info, int32_t format, int64_t nm) {                          \
     const int64_t wide_format = format;                                                                      \

@@ -19,6 +19,11 @@ struct entries;
     static constexpr auto potrf = ozr_lapack_##p##potrf;                                    \
     static constexpr auto trtri = ozr_lapack_##p##trtri;                                    \
     static constexpr auto gelqf = ozr_lapack_##p##gelqf;                                    \
+    static constexpr auto geqrf_pf = ozr_lapack_##p##geqrf_pf;                              \
+    static constexpr auto geqrf_pfnr = ozr_lapack_##p##geqrf_pfnr;                          \
+    static constexpr auto gelqf_pf = ozr_lapack_##p##gelqf_pf;                              \
+    static constexpr auto geqlf_pf = ozr_lapack_##p##geqlf_pf;                              \
+    static constexpr auto geqrf_compact = ozr_lapack_##p##geqrf_compact;                    \
     static constexpr auto tppack = ozr_lapack_##p##tppack;                                  \
     static constexpr auto tpunpack = ozr_lapack_##p##tpunpack;                              \
     static constexpr auto dttrsb = ozr_lapack_##p##dttrsb;                                  \

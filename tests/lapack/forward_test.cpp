@@ -4,6 +4,7 @@
 #include "ozr/blas.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
+#include "tests/lapack/reflections.h"
 
 namespace {
 
@@ -113,6 +114,27 @@ TYPED_TEST(WithoutPivots, CompactFormsFactorAndInvertEveryMatrix) {
         EXPECT_TRUE(close(product.values, definite[i].values, tolerance<T>(n, 200)));
       }
     }
+  }
+}
+
+TYPED_TEST(WithoutPivots, CompactFormsHaveQr) {
+  using T = TypeParam;
+  constexpr std::int64_t n = compact_order;
+  std::vector<matrix<T>> originals;
+  for (unsigned seed = 0; seed < 11; ++seed) originals.push_back(random_matrix<T>(n, n, seed));
+  originals[3].for_each([](auto i, auto j, T& element) { element = T(i == j); });  // nothing to do
+  for (const std::int32_t layout : {101, 102}) {
+    std::vector<std::vector<T>> scalars(originals.size(), std::vector<T>(n));
+    const auto factors =
+        in_compact_form(layout, originals, [&](T* a, std::int32_t format, std::int64_t nm, auto* info) {
+          std::vector<T> tau(n * (nm + 64));
+          std::vector<T*> unpacked;
+          for (std::vector<T>& of_one : scalars) unpacked.push_back(of_one.data());
+          T work{};
+          entries<T>::geqrf_compact(layout, n, n, a, n, tau.data(), &work, 1, info, format, nm);
+          entries<T>::geunpack(102, n, 1, unpacked.data(), n, tau.data(), n, format, nm);
+        });
+    for (std::size_t i = 0; i < originals.size(); ++i) expect_qr(originals[i], factors[i], scalars[i]);
   }
 }
 

@@ -33,4 +33,19 @@ void expect_qr(const matrix<T>& original, const matrix<T>& factors, const std::v
   EXPECT_TRUE(close(product.values, original.values, limit));
 }
 
+// The upper triangle of T describes the same product of reflectors, I - V T V^H.
+template <class T>
+void expect_triangular_factor(const matrix<T>& factors, const std::vector<T>& tau, const matrix<T>& t) {
+  const std::int64_t m = factors.rows, k = std::min(m, factors.columns);
+  matrix<T> by_reflectors(m, m), v(m, k), upper(k, k), v_t(m, k);
+  by_reflectors.for_each([&](auto i, auto j, T& element) { element = T(i == j); });
+  matrix<T> by_block = by_reflectors;
+  apply_reflectors(factors, tau, by_reflectors);
+  v.for_each([&](auto i, auto j, T& element) { element = i > j ? factors(i, j) : T(i == j); });
+  upper.for_each([&](auto i, auto j, T& element) { element = i > j ? T(0) : t(i, j); });
+  add_product(T(1), v, upper, T(0), v_t);
+  add_product(T(-1), v_t, op('C', v), T(1), by_block);
+  EXPECT_TRUE(close(by_block.values, by_reflectors.values, tolerance<T>(m, 4)));
+}
+
 }  // namespace ozr::test

@@ -1,6 +1,6 @@
-// LU and Cholesky factors of many small matrices in the compact format, and inverses from such LU factors.
-// There are no interchanges. `info` is the first step at which some matrix has a pivot of no use, counted
-// from 1; the others are factored all the same.
+// LU, Cholesky and QR factors of many small matrices in the compact format, and inverses from such LU
+// factors. There are no interchanges. `info` is the first step at which some matrix has a pivot of no use,
+// counted from 1; the others are factored all the same.
 #include <algorithm>
 #include <cmath>
 
@@ -132,6 +132,75 @@ int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* matrices, int64_t lda,
   return info;
 }
 
+// The squares of a number's size and of its imaginary part.
+template <class V>
+V square(const V& x) {
+  return x * x;
+}
+template <class V>
+V square(const pair<V>& x) {
+  return x.re * x.re + x.im * x.im;
+}
+template <class V>
+V imaginary_square(const V&) {
+  return V{};
+}
+template <class V>
+V imaginary_square(const pair<V>& x) {
+  return x.im * x.im;
+}
+
+template <class Number, class V>
+Number from_real(const V& re) {
+  Number number{};
+  const_cast<V&>(real_part(number)) = re;
+  return number;
+}
+
+// A = Q R, with the vectors of the reflectors below the diagonal and their scalars in tau.
+template <class T>
+void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* scalars, int32_t format,
+           int64_t count) {
+  const int64_t k = std::min(m, n);
+  for_each_pack<T>(format, count, [&](auto pack) {
+    const auto a = pack.matrix(matrices, layout, m, n, lda);
+    const auto tau = pack.matrix(scalars, by_columns, k, 1, std::max<int64_t>(k, 1));
+    for (int64_t j = 0; j < k; ++j) {
+      const auto alpha = a(j, j);
+      using number = std::remove_const_t<decltype(alpha)>;
+      auto below = imaginary_square(alpha);
+      for (int64_t i = j + 1; i < m; ++i) below += square(a(i, j));
+      using real = decltype(below);
+      const auto re = real_part(alpha);
+      auto length = below + re * re;
+      for (unsigned lane = 0; lane < sizeof length / sizeof length[0]; ++lane)
+        length[lane] = std::sqrt(length[lane]);
+      // A column that has only a real number on the diagonal keeps it; its reflector is the identity.
+      const auto is_done = below == 0;
+      const real beta = is_done ? re : re > 0 ? -length : length;
+      const number difference = from_real<number>(beta) - alpha;
+      const number scalar = difference * from_real<number>(1 / (is_done ? real{} + 1 : beta));
+      number divisor = number{} - difference;
+      if constexpr (element<T>::parts == 2) {
+        divisor.re = is_done ? real{} + 1 : divisor.re;
+      } else {
+        divisor = is_done ? real{} + 1 : divisor;
+      }
+      const number scale = inverse(divisor);
+      tau.set(j, 0, scalar);
+      a.set(j, j, from_real<number>(beta));
+      for (int64_t i = j + 1; i < m; ++i) a.set(i, j, a(i, j) * scale);
+      for (int64_t c = j + 1; c < n; ++c) {
+        auto product = a(j, c);
+        for (int64_t i = j + 1; i < m; ++i) product = product + conjugate(a(i, j)) * a(i, c);
+        product = product * conjugate(scalar);
+        a.set(j, c, a(j, c) - product);
+        for (int64_t i = j + 1; i < m; ++i) a.set(i, c, a(i, c) - a(i, j) * product);
+      }
+    }
+  });
+}
+
 }  // namespace
 }  // namespace ozr_core::compact
 
@@ -140,6 +209,16 @@ int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* matrices, int64_t lda,
       const int32_t* layout, const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* info,    \
       const int32_t* format, const int64_t* count) {                                                         \
     *info = ozr_core::compact::getrfnp(*layout, *m, *n, a, *lda, *format, *count);                           \
+  }                                                                                                          \
+  OZR_API void ozr_lapack_ps_##p##geqrf_compact_ps(                                                          \
+      const int32_t* layout, const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work,  \
+      const int64_t* lwork, int64_t* info, const int32_t* format, const int64_t* count) {                    \
+    *info = 0;                                                                                               \
+    if (*lwork == -1) {                                                                                      \
+      *work = T(1);                                                                                          \
+    } else {                                                                                                 \
+      ozr_core::compact::geqrf(*layout, *m, *n, a, *lda, tau, *format, *count);                              \
+    }                                                                                                        \
   }                                                                                                          \
   OZR_API void ozr_lapack_ps_##p##getrinp_compact_ps(const int32_t* layout, const int64_t* n, T* a,          \
                                                      const int64_t* lda, T*, const int64_t*, int64_t* info,  \

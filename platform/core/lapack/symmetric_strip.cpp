@@ -49,9 +49,7 @@ void multiply_strip(const Gemv& gemv, const Symv& symv, bool upper, int64_t part
 // writes into W, in column iw or i, and the others into their slices of `work`.
 #define OZR_LATRD_COMPUTE_W(p, T, symv)                                                                      \
   decltype(ozr_blas_##p##gemv) ozr_blas_x##p##gemv;                                                          \
-  void ozr_blas_x##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,                   \
-                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,         \
-                           const int64_t* incy);                                                             \
+  decltype(ozr_blas_##p##symv) ozr_blas_x##p##symv;                                                          \
   OZR_API void ozr_lapack_##p##latrd_compute_w(                                                              \
       const char* uplo, const int64_t* n, const T* a, const int64_t* lda, T* w, const int64_t* ldw, T* work, \
       const int64_t* i, const int64_t* iw, const int64_t* part, const int64_t* parts) {                      \
