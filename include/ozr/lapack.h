@@ -100,6 +100,97 @@ OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, zunm, ozr_complex16)
 #undef OZR_DECLARE_GENERATE_Q
 #undef OZR_DECLARE_APPLY_Q
 
+/* QR of a matrix that is much taller than wide, and products with its Q. The rows are factored in ranges, on
+   all threads, and what they leave once more. T keeps the sizes and the scalars, as many elements as its
+   first one says; with tsize or lwork -1 getsqr only tells the lengths of T and `work`. gemtsqr applies Q, or
+   its first k reflectors of every step, as ormqr does. */
+#define OZR_DECLARE_TALL_QR(p, T)                                                                           \
+  OZR_API void ozr_lapack_##p##getsqr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* t,   \
+                                      const int64_t* tsize, T* work, const int64_t* lwork, int64_t* info);  \
+  OZR_API void ozr_lapack_##p##gemtsqr(const char* side, const char* trans, const int64_t* m,               \
+                                       const int64_t* n, const int64_t* k, const T* a, const int64_t* lda,  \
+                                       const T* t, const int64_t* tsize, T* c, const int64_t* ldc, T* work, \
+                                       const int64_t* lwork, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_TALL_QR)
+#undef OZR_DECLARE_TALL_QR
+
+/* Reductions of symmetric and Hermitian matrices, A = Q T Q^H with T real and tridiagonal: d is its diagonal
+   and e what stands beside. The routines of complex types have names with h.
+
+   latrd reduces nb columns, the last ones of an upper triangle or the first ones of a lower one, and leaves
+   A - V W^H - W V^H to be reduced. sbrdbn reduces a band with kd diagonals beside the main one and doesn't
+   keep Q. ab has 2 kd rows, of which those farthest from the diagonal are free at first; the diagonal is the
+   last row of an upper triangle or the first of a lower one. */
+#define OZR_DECLARE_REDUCTIONS(p, sy, T, R)                                                              \
+  OZR_API void ozr_lapack_##p##latrd(const char* uplo, const int64_t* n, const int64_t* nb, T* a,        \
+                                     const int64_t* lda, R* e, T* tau, T* w, const int64_t* ldw);        \
+  OZR_API void ozr_lapack_##p##sy##brdbn(const char* uplo, const int64_t* n, const int64_t* kd, T* ab,   \
+                                         const int64_t* ldab, R* d, R* e, T* work, const int64_t* lwork, \
+                                         int64_t* info);
+OZR_DECLARE_REDUCTIONS(s, s, float, float)
+OZR_DECLARE_REDUCTIONS(d, s, double, double)
+OZR_DECLARE_REDUCTIONS(c, h, ozr_complex8, float)
+OZR_DECLARE_REDUCTIONS(z, h, ozr_complex16, double)
+#undef OZR_DECLARE_REDUCTIONS
+#define OZR_DECLARE_TRIDIAGONAL(p, sytrd, sptrd, T, R)                                                   \
+  OZR_API void ozr_lapack_##p##sytrd(const char* uplo, const int64_t* n, T* a, const int64_t* lda, R* d, \
+                                     R* e, T* tau, T* work, const int64_t* lwork, int64_t* info);        \
+  OZR_API void ozr_lapack_##p##sptrd(const char* uplo, const int64_t* n, T* ap, R* d, R* e, T* tau,      \
+                                     int64_t* info);
+OZR_DECLARE_TRIDIAGONAL(s, sytrd, sptrd, float, float)
+OZR_DECLARE_TRIDIAGONAL(d, sytrd, sptrd, double, double)
+OZR_DECLARE_TRIDIAGONAL(c, hetrd, hptrd, ozr_complex8, float)
+OZR_DECLARE_TRIDIAGONAL(z, hetrd, hptrd, ozr_complex16, double)
+#undef OZR_DECLARE_TRIDIAGONAL
+
+/* stein: m eigenvectors of a tridiagonal matrix for known eigenvalues w, which ascend within each block;
+   iblock names the block of each and isplit the last row of each block. info is the number of vectors that
+   didn't converge, and ifail tells which. work has 5 n elements and iwork n.
+
+   lasr3: k sequences of plane rotations, A := P A or A P^T. Rotation j of sequence i has its cosine in row j
+   and column 2 i - 1 of cs, its sine beside; pivot and direct are those of lasr. work has 4 k^2 elements, and
+   k for each column of A or, from the right, for each row. The last two arguments are the core's. */
+#define OZR_DECLARE_ROTATIONS(p, T)                                                                          \
+  OZR_API void ozr_lapack_##p##stein(const int64_t* n, const T* d, const T* e, const int64_t* m, const T* w, \
+                                     const int64_t* iblock, const int64_t* isplit, T* z, const int64_t* ldz, \
+                                     T* work, int64_t* iwork, int64_t* ifail, int64_t* info);                \
+  OZR_API void ozr_lapack_##p##lasr3(const char* side, const char* pivot, const char* direct,                \
+                                     const int64_t* m, const int64_t* n, const int64_t* k, const T* cs,      \
+                                     const int64_t* ldcs, T* a, const int64_t* lda, T* work, void*, void*);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_ROTATIONS)
+#undef OZR_DECLARE_ROTATIONS
+
+/* Solves tscal (T - w(i) I) x = scale(i) b, or for opt other than "N" the conjugate transposed system, for
+   the columns of X, each with a shift of its own. T is upper triangular of order n, and cnorm has the norms
+   of its columns without the diagonal. Columns reach as far as eigenvectors do: the last one has n elements
+   and each before it one less, or else the first has n and each after it starts one row further down. scale
+   keeps the solution from overflowing, and is divided by tscal in the transposed case. smin is the least
+   pivot. */
+#define OZR_DECLARE_SHIFTED_SOLVES(p, T, R)                                                            \
+  OZR_API void ozr_lapack_##p##latrsm_uxny(                                                            \
+      const char* opt, const int64_t* n, const int64_t* columns, const T* t, const int64_t* ldt, T* x, \
+      const int64_t* ldx, R* scale, const R* cnorm, const T* w, const R* smin, const R* tscal);
+OZR_DECLARE_SHIFTED_SOLVES(c, ozr_complex8, float)
+OZR_DECLARE_SHIFTED_SOLVES(z, ozr_complex16, double)
+#undef OZR_DECLARE_SHIFTED_SOLVES
+
+/* Reduction of a band to bidiagonal form, for cores that have it. The second argument is the core's, and
+   positions in info don't count it. */
+#define OZR_DECLARE_GBBRDM(p, T)                                                                           \
+  OZR_API void ozr_lapack_##p##gbbrdm(                                                                     \
+      const char* vect, void*, const int64_t* m, const int64_t* n, const int64_t* ncc, const int64_t* kl,  \
+      const int64_t* ku, T* ab, const int64_t* ldab, T* q, const int64_t* ldq, T* pt, const int64_t* ldpt, \
+      T* c, const int64_t* ldc, T* work, const int64_t* lwork, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_GBBRDM)
+#undef OZR_DECLARE_GBBRDM
+/* The same for a step whose arguments are the core's, except that the third to the sixth are sizes. */
+#define OZR_DECLARE_LASINC(p, T)                                                                       \
+  OZR_API void ozr_lapack_##p##lasinc(void*, void*, const int64_t*, const int64_t*, const int64_t*,    \
+                                      const int64_t*, void*, void*, void*, void*, void*, void*, void*, \
+                                      void*, void*, void*, void*);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_LASINC)
+#undef OZR_DECLARE_LASINC
+
 /* Copies, constants and norms of matrices. uplo "U" or "L" means that triangle, any other letter the whole
    matrix. norm is "M" for the largest element, "1", "I" or "F"; with "I" `work` has an element for each row.
  */

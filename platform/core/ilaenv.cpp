@@ -41,6 +41,11 @@ constexpr rule rules[] = {
      [](const sizes& s) { return s.n1 < 250 ? s.n1 : std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}); }},
     // Size of the diagonal blocks, or of the whole matrix.
     {"TRTRI", 1, [](const sizes& s) { return s.n1 < 150 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
+    // The largest order of which threads share the reduction; small ones aren't worth it.
+    {"LATRD", 3, [](const sizes& s) { return s.n1 < 500 ? 0 : s.n1; }},
+    // Up to how many lines plane rotations are left to one thread (1), or aren't multiplied together (3).
+    {"BDSQR", 3, [](const sizes& s) -> int64_t { return s.n1 == 1 ? 250 : 500; }},
+    {"STEQR", 3, [](const sizes& s) -> int64_t { return s.n1 == 1 ? 250 : 500; }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
     // those of the result and the number of reflectors. One thread does small problems best.
     {"??M??", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},
@@ -75,5 +80,12 @@ OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, con
                                                   : ilaenv_(query, routine, options, n1, n2, n3, n4,
                                                             strlen(routine), strlen(options));
   return ozr_core::tuned(routine, *query, answer);
+}
+
+// Advice on the QR factorisation of tall matrices, for a type s, d, c or z counted from 0: the height of what
+// is factored at a time as a multiple of n (2), and the most ranges of rows (6).
+OZR_API int64_t ozr_lapack_ilaenv_dt(int64_t, int64_t, int64_t what, int64_t, int64_t) {
+  constexpr int64_t height = 8, ranges = 64;
+  return ozr_core::tuned("tall QR", what, what == 2 ? height : ranges);
 }
 }

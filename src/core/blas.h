@@ -68,6 +68,9 @@ OZR_CORE_ROTATION(zdrot, ozr_complex16, double, double)
   inline T dot(std::int64_t n, const T* x, std::int64_t incx, const T* y, std::int64_t incy) {         \
     return core_ozr_blas_x##p##dot(&n, x, &incx, y, &incy);                                            \
   }                                                                                                    \
+  inline T dotc(std::int64_t n, const T* x, std::int64_t incx, const T* y, std::int64_t incy) {        \
+    return dot(n, x, incx, y, incy);                                                                   \
+  }                                                                                                    \
   OZR_CORE_KERNEL(p##asum)                                                                             \
   inline T asum(std::int64_t n, const T* x, std::int64_t incx) {                                       \
     return core_ozr_blas_x##p##asum(&n, x, &incx);                                                     \
@@ -174,6 +177,33 @@ OZR_CORE_COMPLEX_VECTORS(z, d, ozr_complex16, double)
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_MATRICES)
 #undef OZR_CORE_MATRICES
+
+// Updates and products in which real numbers are their own conjugates: A := alpha x y^H + A;
+// y := A x and A := alpha x y^H + conj(alpha) y x^H + A for a symmetric or Hermitian A.
+#define OZR_CORE_CONJUGATED(p, T, ger, symv, syr2)                                                          \
+  OZR_CORE_KERNEL(p##ger)                                                                                   \
+  inline void gerc(std::int64_t m, std::int64_t n, T alpha, const T* x, std::int64_t incx, const T* y,      \
+                   std::int64_t incy, T* a, std::int64_t lda) {                                             \
+    core_ozr_blas_x##p##ger(&m, &n, &alpha, x, &incx, y, &incy, a, &lda);                                   \
+  }                                                                                                         \
+  OZR_CORE_KERNEL(p##symv)                                                                                  \
+  inline void hemv(triangle uplo, std::int64_t n, const T* a, std::int64_t lda, const T* x,                 \
+                   std::int64_t incx, T* y) {                                                               \
+    const T alpha = 1, beta = 0;                                                                            \
+    const std::int64_t incy = 1;                                                                            \
+    core_ozr_blas_x##p##symv(letter(uplo), &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                 \
+  }                                                                                                         \
+  OZR_CORE_KERNEL(p##syr2)                                                                                  \
+  inline void her2(triangle uplo, std::int64_t n, T alpha, const T* x, std::int64_t incx, const T* y, T* a, \
+                   std::int64_t lda) {                                                                      \
+    const std::int64_t incy = 1;                                                                            \
+    core_ozr_blas_x##p##syr2(letter(uplo), &n, &alpha, x, &incx, y, &incy, a, &lda);                        \
+  }
+OZR_CORE_CONJUGATED(s, float, ger, symv, syr2)
+OZR_CORE_CONJUGATED(d, double, ger, symv, syr2)
+OZR_CORE_CONJUGATED(c, ozr_complex8, gerc, hemv, her2)
+OZR_CORE_CONJUGATED(z, ozr_complex16, gerc, hemv, her2)
+#undef OZR_CORE_CONJUGATED
 
 #define OZR_CORE_COMPLEX_MATRICES(p, T)                                                                      \
   OZR_CORE_KERNEL(p##gemm3m)                                                                                 \

@@ -8,6 +8,8 @@
 #include "src/runtime/element.h"
 #include "src/runtime/options.h"
 
+extern "C" std::int64_t core_ozr_lapack_ilaenv_dt(std::int64_t type, std::int64_t query, std::int64_t what,
+                                                  std::int64_t m, std::int64_t n);
 extern "C" std::int64_t core_ozr_lapack_ilaenv(const std::int64_t*, const char*, const char*,
                                                const std::int64_t*, const std::int64_t*, const std::int64_t*,
                                                const std::int64_t*);

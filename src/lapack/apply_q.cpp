@@ -6,10 +6,11 @@
 //
 // Small problems, invalid arguments and calls without memory go to the core's sequential routine.
 
+#include "src/lapack/apply_q.h"
+
 #include <algorithm>
 
 #include "src/core/lapack.h"
-#include "src/core/reflectors.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -93,7 +94,8 @@ void apply_by_blocks(const application<T>& q, std::int64_t nb, std::int64_t thre
   });
 }
 
-// The answer is `info`.
+}  // namespace
+
 template <class T>
 std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_letter, std::int64_t m,
                      std::int64_t n, std::int64_t k, const T* a, std::int64_t lda, const T* tau, T* c,
@@ -134,7 +136,9 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   return info;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE_APPLY_Q(p, T) template decltype(apply_q<T>) apply_q<T>;
+OZR_FOR_ALL_TYPES(OZR_INSTANTIATE_APPLY_Q)
+
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_APPLY_Q(name, T, form)                                                                    \

@@ -24,6 +24,10 @@ struct entries;
     static constexpr auto gelqf_pf = ozr_lapack_##p##gelqf_pf;                              \
     static constexpr auto geqlf_pf = ozr_lapack_##p##geqlf_pf;                              \
     static constexpr auto geqrf_compact = ozr_lapack_##p##geqrf_compact;                    \
+    static constexpr auto latrd = ozr_lapack_##p##latrd;                                    \
+    static constexpr auto getsqr = ozr_lapack_##p##getsqr;                                  \
+    static constexpr auto gemtsqr = ozr_lapack_##p##gemtsqr;                                \
+    static constexpr auto gbbrdm = ozr_lapack_##p##gbbrdm;                                  \
     static constexpr auto tppack = ozr_lapack_##p##tppack;                                  \
     static constexpr auto tpunpack = ozr_lapack_##p##tpunpack;                              \
     static constexpr auto dttrsb = ozr_lapack_##p##dttrsb;                                  \

@@ -216,4 +216,33 @@ TEST(Forwarded, RoutinesThatTheCoreLacksSaySo) {
   EXPECT_NE(output.text().find("zlahpf"), std::string::npos) << output.text();
 }
 
+TYPED_TEST(WithoutPivots, BandToBidiagonalChecksItsArgumentsBeforeTheCore) {
+  using T = TypeParam;
+  struct arguments {
+    char vect;
+    std::int64_t m, n, ncc, kl, ku, ldab, ldq, ldpt, ldc, lwork, info;
+  };
+  const ozr_core::captured_output output;
+  T work{};
+  for (const arguments& a : {arguments{'X', -1, 4, 0, 1, 2, 3, 1, 1, 1, 14, -1},
+                             {'N', -1, 4, 0, 1, 2, 3, 1, 1, 1, 14, -2},
+                             {'N', 3, 4, 0, -1, 2, 3, 1, 1, 1, -1, -5},
+                             {'N', 3, 4, 0, 1, 2, 2, 1, 1, 1, 14, -8},
+                             {'Q', 3, 4, 0, 1, 2, 3, 2, 1, 1, 14, -10},
+                             {'p', 3, 4, 0, 1, 2, 3, 1, 3, 1, 14, -12},
+                             {'N', 3, 4, 0, 1, 2, 3, 1, 1, 1, 13, -16},
+                             {'N', 3, 4, 0, 1, 2, 3, 1, 1, 1, 14, -1002},  // this core lacks the routine
+                             {'B', 0, 4, 0, 1, 2, 3, 1, 4, 1, -1, 0},
+                             {'N', 3, 4, 0, 1, 2, 3, 1, 1, 1, -1, 0}}) {
+    EXPECT_EQ(work, T(0));
+    T* const none = nullptr;
+    std::int64_t info = 7;
+    call(entries<T>::gbbrdm, a.vect, static_cast<void*>(nullptr), a.m, a.n, a.ncc, a.kl, a.ku, none, a.ldab,
+         none, a.ldq, none, a.ldpt, none, a.ldc, &work, a.lwork, &info);
+    EXPECT_EQ(info, a.info);
+  }
+  EXPECT_EQ(work, T(ozr::is_complex<T> ? 19 : 15));
+  EXPECT_NE(output.text().find("GBBRDM"), std::string::npos) << output.text();
+}
+
 }  // namespace

@@ -9,8 +9,7 @@
                 const T* c, const T* s, T* a, const int64_t* lda, size_t, size_t, size_t);                   \
   OZR_API void ozr_lapack_x##p##lasr3(const char* side, const char* pivot, const char* direct,               \
                                       const int64_t* m, const int64_t* n, const int64_t* k, const T* cs,     \
-                                      const int64_t* ldcs, T* a, const int64_t* lda, T*, const void*,        \
-                                      const void*) {                                                         \
+                                      const int64_t* ldcs, T* a, const int64_t* lda, T*, void*, void*) {     \
     for (int64_t i = 0; i < *k; ++i, cs += 2 * *ldcs)                                                        \
       p##lasr_(side, pivot, direct, m, n, cs, cs + *ldcs, a, lda, 1, 1, 1);                                  \
   }

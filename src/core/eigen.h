@@ -1,0 +1,73 @@
+// Sequential kernels of the core for reductions of symmetric matrices and for eigenvectors.
+#pragma once
+
+#include <cstdint>
+
+#include "ozr/lapack.h"
+#include "src/runtime/element.h"
+#include "src/runtime/options.h"
+
+namespace ozr::core {
+
+#define OZR_CORE_TRIDIAGONAL_PANEL(p, T)                                                                    \
+  extern "C" decltype(ozr_lapack_##p##latrd) core_ozr_lapack_x##p##latrd;                                   \
+  inline void latrd(const char* uplo, std::int64_t n, std::int64_t nb, T* a, std::int64_t lda,              \
+                    real_of<T>* e, T* tau, T* w, std::int64_t ldw) {                                        \
+    core_ozr_lapack_x##p##latrd(uplo, &n, &nb, a, &lda, e, tau, w, &ldw);                                   \
+  }                                                                                                         \
+  /* A part of the product of what isn't reduced yet with the reflector in column i, counted from 1. Part 0 \
+     writes into column iw of W, in the upper case, or i; the others into their slices of n elements. */    \
+  extern "C" void core_ozr_lapack_##p##latrd_compute_w(                                                     \
+      const char*, const std::int64_t*, const T*, const std::int64_t*, T*, const std::int64_t*, T*,         \
+      const std::int64_t*, const std::int64_t*, const std::int64_t*, const std::int64_t*);                  \
+  inline void latrd_compute_w(triangle uplo, std::int64_t n, const T* a, std::int64_t lda, T* w,            \
+                              std::int64_t ldw, T* slices, std::int64_t i, std::int64_t iw,                 \
+                              std::int64_t part, std::int64_t parts) {                                      \
+    core_ozr_lapack_##p##latrd_compute_w(letter(uplo), &n, a, &lda, w, &ldw, slices, &i, &iw, &part,        \
+                                         &parts);                                                           \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_TRIDIAGONAL_PANEL)
+#undef OZR_CORE_TRIDIAGONAL_PANEL
+
+// Solves with a shifted tridiagonal matrix by inverse iteration: lagtf factors it, and lagts solves with its
+// factors and moves pivots that are too small. larnv fills a vector with random numbers between -1 and 1.
+#define OZR_CORE_INVERSE_ITERATION(p, T)                                                                   \
+  extern "C" void core_ozr_lapack_##p##lagtf(const std::int64_t*, T*, const T*, T*, T*, const T*, T*,      \
+                                             std::int64_t*, std::int64_t*);                                \
+  inline void lagtf(std::int64_t n, T* d, T shift, T* above, T* below, T* second, std::int64_t* pivots) {  \
+    const T tolerance = 0;                                                                                 \
+    std::int64_t info = 0;                                                                                 \
+    core_ozr_lapack_##p##lagtf(&n, d, &shift, above, below, &tolerance, second, pivots, &info);            \
+  }                                                                                                        \
+  extern "C" void core_ozr_lapack_##p##lagts(const std::int64_t*, const std::int64_t*, const T*, const T*, \
+                                             const T*, const T*, const std::int64_t*, T*, T*,              \
+                                             std::int64_t*);                                               \
+  inline void lagts(std::int64_t n, const T* d, const T* above, const T* below, const T* second,           \
+                    const std::int64_t* pivots, T* x, T& least_pivot) {                                    \
+    const std::int64_t job = -1;                                                                           \
+    std::int64_t info = 0;                                                                                 \
+    core_ozr_lapack_##p##lagts(&job, &n, d, above, below, second, pivots, x, &least_pivot, &info);         \
+  }                                                                                                        \
+  extern "C" void core_ozr_lapack_##p##larnv(const std::int64_t*, std::int64_t*, const std::int64_t*, T*); \
+  inline void larnv(std::int64_t(&seed)[4], std::int64_t n, T* x) {                                        \
+    const std::int64_t distribution = 2;                                                                   \
+    core_ozr_lapack_##p##larnv(&distribution, seed, &n, x);                                                \
+  }                                                                                                        \
+  /* Sequences of plane rotations: one, and several after another. */                                      \
+  extern "C" void core_ozr_lapack_##p##lasr(const char*, const char*, const char*, const std::int64_t*,    \
+                                            const std::int64_t*, const T*, const T*, T*,                   \
+                                            const std::int64_t*);                                          \
+  inline void lasr(side where, const char* direct, std::int64_t m, std::int64_t n, const T* c, const T* s, \
+                   T* a, std::int64_t lda) {                                                               \
+    core_ozr_lapack_##p##lasr(letter(where), "V", direct, &m, &n, c, s, a, &lda);                          \
+  }                                                                                                        \
+  extern "C" decltype(ozr_lapack_##p##lasr3) core_ozr_lapack_x##p##lasr3;
+OZR_FOR_REAL_TYPES(OZR_CORE_INVERSE_ITERATION)
+#undef OZR_CORE_INVERSE_ITERATION
+
+template <class T>
+inline constexpr auto lasr3 = core_ozr_lapack_xdlasr3;
+template <>
+inline constexpr auto lasr3<float> = core_ozr_lapack_xslasr3;
+
+}  // namespace ozr::core

@@ -1,0 +1,92 @@
+// Eigenvectors of tridiagonal matrices.
+#include "platform/core/test_hooks.h"
+#include "tests/lapack/entries.h"
+
+extern "C" void ozr_lapack_dsterf(const std::int64_t*, double*, double*, std::int64_t*);
+
+namespace {
+
+using namespace ozr::test;
+
+struct split_matrix {
+  std::vector<double> d, e, w;
+  std::vector<std::int64_t> iblock, isplit;
+
+  // Adds a block with its eigenvalues.
+  void append(std::vector<double> diagonal, std::vector<double> beside) {
+    const auto order = static_cast<std::int64_t>(diagonal.size());
+    d.insert(d.end(), diagonal.begin(), diagonal.end());
+    e.insert(e.end(), beside.begin(), beside.end());
+    e.push_back(0);
+    std::int64_t info = -1;
+    call(ozr_lapack_dsterf, order, diagonal.data(), beside.data(), &info);
+    EXPECT_EQ(info, 0);
+    w.insert(w.end(), diagonal.begin(), diagonal.end());
+    isplit.push_back(static_cast<std::int64_t>(d.size()));
+    iblock.insert(iblock.end(), order, static_cast<std::int64_t>(isplit.size()));
+  }
+};
+
+template <class T, class Routine>
+void expect_eigenvectors(const Routine& stein, const split_matrix& a) {
+  const auto n = static_cast<std::int64_t>(a.d.size());
+  const std::vector<T> d(a.d.begin(), a.d.end()), e(a.e.begin(), a.e.end()), w(a.w.begin(), a.w.end());
+  matrix<T> full(n, n), z(n, n, not_a_number<T>()), product(n, n), expected(n, n);
+  for (std::int64_t i = 0; i < n; ++i) {
+    full(i, i) = d[i];
+    if (i + 1 < n) full(i, i + 1) = full(i + 1, i) = e[i];
+  }
+  std::vector<T> work(5 * n);
+  std::vector<std::int64_t> iwork(n), ifail(n, 7);
+  std::int64_t info = -1;
+  call(stein, n, d.data(), e.data(), n, w.data(), a.iblock.data(), a.isplit.data(), z.data(), z.ld,
+       work.data(), iwork.data(), ifail.data(), &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(ifail, std::vector<std::int64_t>(n));
+  const double limit = tolerance<T>(n, 40);  // the norm is about 10
+  add_product(T(1), full, z, T(0), product);
+  expected.for_each([&](auto i, auto j, T& element) { element = z(i, j) * w[j]; });
+  EXPECT_TRUE(close(product.values, expected.values, limit));
+  add_product(T(1), op('T', z), z, T(0), product);
+  expected.for_each([&](auto i, auto j, T& element) { element = T(i == j); });
+  EXPECT_TRUE(close(product.values, expected.values, limit));
+}
+
+TEST(Stein, VectorsAreOrthogonalAndBelongToTheirEigenvalues) {
+  split_matrix a;
+  a.append(random_numbers<double>(20, 1), random_numbers<double>(19, 2));
+  a.append({3}, {});
+  std::vector<double> close_pairs;  // its large eigenvalues agree to the last digits, two by two
+  for (int i = -10; i <= 10; ++i) close_pairs.push_back(std::abs(i));
+  a.append(close_pairs, std::vector<double>(20, 1.0));
+  expect_eigenvectors<double>(ozr_lapack_dstein, a);
+  expect_eigenvectors<float>(ozr_lapack_sstein, a);
+}
+
+TEST(Stein, ChecksItsArguments) {
+  struct arguments {
+    std::int64_t n, m, ldz, second_block;
+    double second_value;
+    std::int64_t info;
+  };
+  const ozr_core::captured_output output;
+  for (const arguments a : {arguments{-1, 0, 1, 1, 2, -1},
+                            {3, 4, 3, 1, 2, -4},
+                            {3, 2, 2, 1, 2, -9},
+                            {0, 0, 0, 1, 2, -9},
+                            {3, 2, 3, 0, 0, -6},
+                            {3, 2, 3, 1, 0, -5},
+                            {3, 0, 3, 1, 2, 0}}) {
+    const double w[] = {1, a.second_value, 3, 4};
+    const std::int64_t iblock[] = {1, a.second_block, 2, 2}, isplit[] = {3};
+    double numbers[15] = {}, z[9] = {7};
+    std::int64_t iwork[3], ifail[4], info = 7;
+    call(ozr_lapack_dstein, a.n, numbers, numbers, a.m, w, iblock, isplit, z, a.ldz, numbers, iwork, ifail,
+         &info);
+    EXPECT_EQ(info, a.info);
+    EXPECT_EQ(z[0], 7);
+  }
+  EXPECT_NE(output.text().find("DSTEIN"), std::string::npos) << output.text();
+}
+
+}  // namespace
