@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <limits>
 
 #include "include/ozr/types.h"
 #include "platform/core/core.h"
@@ -24,6 +25,12 @@ int64_t part_of(int64_t n, int64_t blocks, int64_t least, int64_t most) {
   return std::clamp(n / blocks / 8 * 8, least, most);
 }
 
+// For few sequences it never pays to multiply rotations.
+int64_t rotation_crossover(const sizes& s) {
+  constexpr int64_t few_lines = 250, few_sequences = 12;
+  return s.n1 == 3 && s.n2 < few_sequences ? std::numeric_limits<int64_t>::max() : few_lines;
+}
+
 constexpr rule rules[] = {
     // Whether one thread factors a matrix at least as fast as all of them.
     {"GETRF", 3, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 130; }},
@@ -32,7 +39,7 @@ constexpr rule rules[] = {
     {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 32, 256); }},
     {"GETRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
     // The same for QR. Query 3 asks for the shortest side worth all threads.
-    {"GEQRF", 3, [](const sizes&) -> int64_t { return 400; }},
+    {"GEQRF", 3, [](const sizes&) -> int64_t { return 300; }},
     {"GEQRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 24, 128); }},
     {"GEQRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
@@ -42,10 +49,11 @@ constexpr rule rules[] = {
     // Size of the diagonal blocks, or of the whole matrix.
     {"TRTRI", 1, [](const sizes& s) { return s.n1 < 150 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
     // The largest order of which threads share the reduction; small ones aren't worth it.
-    {"LATRD", 3, [](const sizes& s) { return s.n1 < 500 ? 0 : s.n1; }},
-    // Up to how many lines plane rotations are left to one thread (1), or aren't multiplied together (3).
-    {"BDSQR", 3, [](const sizes& s) -> int64_t { return s.n1 == 1 ? 250 : 500; }},
-    {"STEQR", 3, [](const sizes& s) -> int64_t { return s.n1 == 1 ? 250 : 500; }},
+    {"LATRD", 3, [](const sizes& s) { return s.n1 < 1000 ? 0 : s.n1; }},
+    // Up to how many lines plane rotations are left to one thread (1), or aren't multiplied together (3). The
+    // second size is the number of sequences.
+    {"BDSQR", 3, rotation_crossover},
+    {"STEQR", 3, rotation_crossover},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
     // those of the result and the number of reflectors. One thread does small problems best.
     {"??M??", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},

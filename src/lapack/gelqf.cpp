@@ -30,7 +30,8 @@ std::int64_t gelqf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
   const workspace<T> transposed(ld * m, 128);
   if (!transposed) return sequential();
 
-  constexpr std::int64_t rows = 32;  // in a piece
+  constexpr std::int64_t least_piece = 1 << 16;  // elements; fewer aren't worth another thread
+  const std::int64_t rows = (least_piece / n / 32 + 1) * 32;
   const auto for_each_piece = [&](const auto& copy) {
     parallel_pieces(thread_budget(), (m - 1) / rows + 1, [&](std::int64_t piece) {
       const std::int64_t first = piece * rows;

@@ -15,6 +15,7 @@
 #include "src/core/lapack.h"
 #include "src/core/reflectors.h"
 #include "src/lapack/apply_q.h"
+#include "src/lapack/row_view.h"
 #include "src/lapack/tall_qr.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
@@ -22,25 +23,6 @@
 
 namespace ozr::lapack {
 namespace {
-
-// Rows of C, or columns when Q stands on the right; either are called rows here.
-template <class T>
-struct row_view {
-  side where;
-  std::int64_t lines;  // elements in a row
-  T* data;
-  std::int64_t ld;
-
-  T* row(std::int64_t i) const { return where == side::left ? data + i : data + i * ld; }
-  std::int64_t height(std::int64_t rows) const { return where == side::left ? rows : lines; }
-  std::int64_t width(std::int64_t rows) const { return where == side::left ? lines : rows; }
-};
-
-template <class T>
-void copy_rows(const row_view<T>& from, std::int64_t first, std::int64_t rows, const row_view<T>& to,
-               std::int64_t to_first) {
-  core::lacpy(from.height(rows), from.width(rows), from.row(first), from.ld, to.row(to_first), to.ld);
-}
 
 template <class T>
 struct leaf_memory {
@@ -101,14 +83,6 @@ std::int64_t header_value(T element) {
   return value >= 0 && value <= most ? static_cast<std::int64_t>(value) : 0;
 }
 
-// The size that a routine asks for when it is called with (array, -1).
-template <class T, class Routine>
-std::int64_t wish_of(const Routine& routine) {
-  T wish{};
-  static_cast<void>(routine(&wish, -1));
-  return static_cast<std::int64_t>(std::real(wish));
-}
-
 // The answer is `info`.
 template <class T>
 std::int64_t gemtsqr(const char* side_letter, const char* trans_letter, std::int64_t m, std::int64_t n,
@@ -117,47 +91,47 @@ std::int64_t gemtsqr(const char* side_letter, const char* trans_letter, std::int
   if (!is_letter(*side_letter, 'L') && !is_letter(*side_letter, 'R')) return -1;
   const bool plain = is_letter(*trans_letter, 'N');
   if (!plain && !is_letter(*trans_letter, is_complex<T> ? 'C' : 'T')) return -2;
+  if (m < 0) return -3;
+  if (n < 0) return -4;
   const side where = parse_side(*side_letter);
   const bool left = where == side::left;
   const tall_qr cut{left ? m : n, header_value(t[2]), header_value(t[3]), header_value(t[4])};
   if (cut.ranges < 1 || cut.height <= cut.n) return -8;
-  const bool empty = std::min({m, n, k}) == 0;
-  if (!empty) {
-    if (k < 0 || k > cut.n) return -5;
-    if (cut.m < cut.order()) return left ? -3 : -4;
+  work_array<T> array(work, lwork);
+  if (std::min({m, n, k}) == 0) {
+    array.tell(1);
+    return 0;
   }
+  if (k < 0 || k > cut.n) return -5;
+  if (cut.ranges > cut.m / cut.n) return left ? -3 : -4;
 
   const std::int64_t order = cut.order(), lines = left ? n : m,
                      parts = std::min<std::int64_t>(thread_budget(), cut.ranges);
-  // Views of `rows` rows beside each other, as many elements long as those of C.
+  // A view of some rows beside each other, as many elements long as those of C.
   const auto view = [&](T* data, std::int64_t rows) {
-    return row_view<T>{where, lines, data, std::max<std::int64_t>(left ? rows : m, 1)};
+    return row_view<T>{where, data, left ? rows : m, lines};
   };
-  const row_view<T> triangles_shape = view(nullptr, order), leaf_shape = view(nullptr, cut.height);
   const auto apply_triangles = [&](const T* vectors, const row_view<T>& rows, T* array, std::int64_t length) {
     return apply_q(core::q_form::qr, side_letter, trans_letter, rows.height(order), rows.width(order), k,
-                   vectors, std::max<std::int64_t>(order, 1), t + tall_qr::header, rows.data, rows.ld, array,
-                   length);
+                   vectors, order, t + tall_qr::header, rows.data, rows.ld, array, length);
   };
-  std::int64_t shared_length = 0, leaf_length = 0;
-  if (!empty) {
-    shared_length = wish_of<T>([&](T* array, std::int64_t length) {
-      return apply_triangles(nullptr, triangles_shape, array, length);
-    });
-    leaf_length = wish_of<T>([&](T* array, std::int64_t length) {
-      return core::apply_q(core::q_form::qr, side_letter, trans_letter, leaf_shape.height(cut.height),
-                           leaf_shape.width(cut.height), k, static_cast<const T*>(nullptr), cut.height,
-                           nullptr, static_cast<T*>(nullptr), leaf_shape.ld, array, length);
-    });
-    shared_length = std::max(shared_length, leaf_length * parts);
-  }
+  const std::int64_t triangles_length = wish_of<T>([&](T* array, std::int64_t length) {
+    return apply_triangles(nullptr, view(nullptr, order), array, length);
+  });
+  const std::int64_t leaf_length = wish_of<T>([&](T* array, std::int64_t length) {
+    const row_view<T> rows = view(nullptr, cut.height);
+    return core::apply_q(core::q_form::qr, side_letter, trans_letter, rows.height(cut.height),
+                         rows.width(cut.height), k, static_cast<const T*>(nullptr), cut.height, nullptr,
+                         rows.data, rows.ld, array, length);
+  });
+  const std::int64_t shared_length = std::max(triangles_length, leaf_length * parts);
   const std::int64_t leaf_rows = cut.height * lines, leaf_vectors = cut.height * cut.n;
   const std::int64_t best_length =
-      std::max<std::int64_t>(shared_length + order * (cut.n + lines) + parts * (leaf_rows + leaf_vectors), 1);
-
-  work_array<T> array(work, lwork);
-  array.tell(best_length);
-  if (array.is_query() || empty) return 0;
+      shared_length + order * (cut.n + lines) + parts * (leaf_rows + leaf_vectors);
+  if (array.is_query()) {
+    array.tell(best_length);
+    return 0;
+  }
   T* const own = array.take(best_length);
   if (!own) return -13;
   T* const vectors = own + shared_length;
@@ -165,7 +139,7 @@ std::int64_t gemtsqr(const char* side_letter, const char* trans_letter, std::int
   T* const leaves = gathered + order * lines;
 
   const tall_q<T> q{cut, a, lda, t, side_letter, trans_letter, k};
-  const row_view<T> rows{where, lines, c, ldc}, top = view(gathered, order);
+  const row_view<T> rows{where, c, ldc, lines}, top = view(gathered, order);
   const bool leaves_first = left != plain;
   const auto apply_leaves = [&](std::int64_t part, std::int64_t number) {
     T* const memory = leaves + part * (leaf_rows + leaf_vectors);

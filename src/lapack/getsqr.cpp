@@ -33,14 +33,6 @@ tall_qr plan(std::int64_t m, std::int64_t n, std::int64_t threads) {
           n > 0 ? std::max<std::int64_t>(std::min({m / n, ranges, threads}), 1) : 1};
 }
 
-// The size that a routine asks for when it is called with (array, -1).
-template <class T, class Routine>
-std::int64_t wish_of(const Routine& routine) {
-  T wish{};
-  static_cast<void>(routine(&wish, -1));
-  return static_cast<std::int64_t>(std::real(wish));
-}
-
 template <class T>
 struct leaf_memory {
   T* work;  // `length` elements

@@ -15,6 +15,7 @@
 #include "src/core/blas.h"
 #include "src/core/eigen.h"
 #include "src/core/lapack.h"
+#include "src/lapack/row_view.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/runtime/share.h"
@@ -24,7 +25,6 @@ namespace {
 
 template <class T>
 struct rotations {
-  side where;
   bool forward;  // the planes of a sequence ascend
   std::int64_t order, k;
   const T* cs;
@@ -35,27 +35,8 @@ struct rotations {
   const T* sines(std::int64_t i, std::int64_t plane) const { return cosines(i, plane) + ldcs; }
 };
 
-// Lines of A that stand side by side. Rotations act on rows of a column strip, or on columns of a row strip;
-// both are called rows here.
 template <class T>
-struct strip {
-  side where;
-  T* data;
-  std::int64_t ld, lines;
-
-  T* row(std::int64_t i) const { return where == side::left ? data + i : data + i * ld; }
-};
-
-template <class T>
-void copy_rows(const strip<T>& from, std::int64_t first, std::int64_t rows, const strip<T>& to,
-               std::int64_t to_first) {
-  const bool left = from.where == side::left;
-  core::lacpy(left ? rows : from.lines, left ? from.lines : rows, from.row(first), from.ld, to.row(to_first),
-              to.ld);
-}
-
-template <class T>
-void rotate_in_waves(const rotations<T>& r, const strip<T>& a) {
+void rotate_in_waves(const rotations<T>& r, const row_view<T>& a) {
   const std::int64_t planes = r.order - 1, waves = (planes + r.k - 1) / r.k + 1;
   for (std::int64_t wave = 0; wave < waves; ++wave) {
     for (std::int64_t i = 0; i < r.k; ++i) {
@@ -64,9 +45,8 @@ void rotate_in_waves(const rotations<T>& r, const strip<T>& a) {
       if (taken.empty()) continue;
       if (!r.forward) taken = {planes - taken.end, planes - taken.begin};
       const std::int64_t rows = taken.size() + 1;
-      const bool left = a.where == side::left;
-      core::lasr(a.where, r.forward ? "F" : "B", left ? rows : a.lines, left ? a.lines : rows,
-                 r.cosines(i, taken.begin), r.sines(i, taken.begin), a.row(taken.begin), a.ld);
+      core::lasr(a.where, r.forward ? "F" : "B", a.height(rows), a.width(rows), r.cosines(i, taken.begin),
+                 r.sines(i, taken.begin), a.row(taken.begin), a.ld);
     }
   }
 }
@@ -83,8 +63,7 @@ class rotation_block {
   rotation_block(const rotations<T>& r, T* w) : r_(r), w_(w), ld_(2 * r.k) {}
 
   // Each sequence takes the planes that the blocks before have left to this one, as far as its rows reach. W
-  // is kept transposed, so that rotations mix its columns; beyond the rows `low` to `high` these are still
-  // zero.
+  // is kept transposed: rotations then mix its columns, which are zero outside the rows `low` to `high`.
   void accumulate(const place& at) {
     at_ = at;
     for (std::int64_t j = 0; j < at.order; ++j) {
@@ -111,14 +90,14 @@ class rotation_block {
   }
 
   // X := W X in one product, by way of other rows.
-  void apply_whole(const strip<T>& x, const strip<T>& spare) const {
+  void apply_whole(const row_view<T>& x, const row_view<T>& spare) const {
     multiply(0, 0, at_.order, at_.order, x, 0, T(0), spare, 0);
     copy_rows(spare, 0, at_.order, x, 0);
   }
 
   // Applies the block to its rows. `carried` has k rows, which come from the block before and go to the next.
-  void apply(const strip<T>& a, const strip<T>& carried) const {
-    const strip<T> x{a.where, a.row(at_.offset), a.ld, a.lines};
+  void apply(const row_view<T>& a, const row_view<T>& carried) const {
+    const row_view<T> x{a.where, a.row(at_.offset), a.ld, a.lines};
     // Where in the block the finished rows go and the ones for the next block come from; where the rows stand
     // that this block is the first to touch, and those that it isn't.
     const std::int64_t k = r_.k, d = at_.order - k;
@@ -149,8 +128,9 @@ class rotation_block {
  private:
   // Rows of `to` := W(i, j) rows of `from` + beta what stands there, with a piece of W that starts at row i
   // and column j.
-  void multiply(std::int64_t i, std::int64_t j, std::int64_t rows, std::int64_t inner, const strip<T>& from,
-                std::int64_t from_row, T beta, const strip<T>& to, std::int64_t to_row) const {
+  void multiply(std::int64_t i, std::int64_t j, std::int64_t rows, std::int64_t inner,
+                const row_view<T>& from, std::int64_t from_row, T beta, const row_view<T>& to,
+                std::int64_t to_row) const {
     const T* const w = w_ + j + i * ld_;
     if (from.where == side::left) {
       core::gemm(transpose::yes, transpose::no, rows, from.lines, inner, T(1), w, ld_, from.row(from_row),
@@ -162,12 +142,12 @@ class rotation_block {
   }
 
   // Rows := W(i, j) rows, with a square piece of which one triangle isn't zero.
-  void multiply_triangle(std::int64_t i, std::int64_t j, std::int64_t rows, bool lower, const strip<T>& x,
+  void multiply_triangle(std::int64_t i, std::int64_t j, std::int64_t rows, bool lower, const row_view<T>& x,
                          std::int64_t row) const {
     const bool left = x.where == side::left;
     core::trmm(x.where, lower ? triangle::upper : triangle::lower, left ? transpose::yes : transpose::no,
-               diagonal::stored, left ? rows : x.lines, left ? x.lines : rows, T(1), w_ + j + i * ld_, ld_,
-               x.row(row), x.ld);
+               diagonal::stored, x.height(rows), x.width(rows), T(1), w_ + j + i * ld_, ld_, x.row(row),
+               x.ld);
   }
 
   const rotations<T>& r_;
@@ -194,15 +174,15 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
 
   // Up to how many lines one thread is best, or rotations that aren't multiplied together.
   const core::routine_name<T> name(left ? "BDSQR" : "STEQR");
-  const auto crossover = [&](std::int64_t which) { return core::tuning(3, name, " ", which, -1, -1, -1); };
+  const auto crossover = [&](std::int64_t which) { return core::tuning(3, name, " ", which, k, -1, -1); };
   const std::int64_t threads = thread_budget();
   const bool known = *pivot == 'V' && (*direct == 'F' || *direct == 'B');
   if (threads == 1 || !known || crossover(1) >= lines)
     return core::lasr3<T>(side_letter, pivot, direct, &m, &n, &k, cs, &ldcs, a, &lda, work, a12, a13);
 
-  const rotations<T> r{where, *direct == 'F', order, k, cs, ldcs};
+  const rotations<T> r{*direct == 'F', order, k, cs, ldcs};
   const auto part_of = [&](T* data, std::int64_t ld, range part) {
-    return strip<T>{where, left ? data + part.begin * ld : data + part.begin, ld, part.size()};
+    return row_view<T>{where, left ? data + part.begin * ld : data + part.begin, ld, part.size()};
   };
   if (crossover(3) >= lines) {
     const std::int64_t strips =
@@ -221,7 +201,7 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
     parallel_run(threads, [&](std::int64_t part) {
       const range own = share(part, threads, lines);
       if (own.empty()) return;
-      const strip<T> x = part_of(a, lda, own), other = part_of(spare, ld_spare, own);
+      const row_view<T> x = part_of(a, lda, own), other = part_of(spare, ld_spare, own);
       order <= k ? block.apply_whole(x, other) : block.apply(x, other);
     });
   };

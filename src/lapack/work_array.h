@@ -9,6 +9,14 @@
 
 namespace ozr::lapack {
 
+// The length that a routine asks for when it is called with (array, -1).
+template <class T, class Routine>
+std::int64_t wish_of(const Routine& routine) {
+  T wish{};
+  static_cast<void>(routine(&wish, -1));
+  return static_cast<std::int64_t>(std::real(wish));
+}
+
 template <class T>
 class work_array {
  public:

@@ -10,6 +10,14 @@ namespace {
 
 using namespace ozr::test;
 
+// Other cores have these, and their arguments are those cores' matter.
+#define OZR_WITHOUT_MEANING(X)                                                                         \
+  X(ssbrdbm)                                                                                           \
+  X(dsbrdbm) X(chbrdbm) X(zhbrdbm) X(slasr3_csd) X(dlasr3_csd) X(slaeh2) X(dlaeh2) X(claeh2) X(zlaeh2) \
+      X(cgghrd_applycr) X(zgghrd_applycr) X(chgeqz_applycr) X(zhgeqz_applycr)
+#define OZR_DECLARE(name) extern "C" void ozr_lapack_##name();
+OZR_WITHOUT_MEANING(OZR_DECLARE)
+
 template <class T>
 class WithoutPivots : public testing::Test {};
 TYPED_TEST_SUITE(WithoutPivots, all_types);
@@ -243,6 +251,22 @@ TYPED_TEST(WithoutPivots, BandToBidiagonalChecksItsArgumentsBeforeTheCore) {
   }
   EXPECT_EQ(work, T(ozr::is_complex<T> ? 19 : 15));
   EXPECT_NE(output.text().find("GBBRDM"), std::string::npos) << output.text();
+}
+
+TEST(Forwarded, RoutinesWithoutMeaningSaySoToo) {
+#define OZR_ENTRY(name) ozr_lapack_##name,
+  for (void (*const routine)() : {OZR_WITHOUT_MEANING(OZR_ENTRY)}) {
+    const ozr_core::captured_output output;
+    routine();
+    EXPECT_NE(output.text().find("lacks"), std::string::npos);
+  }
+  const std::int64_t sizes[] = {0, 1};
+  for (const std::int64_t& size : sizes) {
+    const ozr_core::captured_output output;
+    ozr_lapack_dlasinc(nullptr, nullptr, sizes + 1, sizes + 1, sizes + 1, &size, nullptr, nullptr, nullptr,
+                       nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(output.text().empty(), size == 0);
+  }
 }
 
 }  // namespace
