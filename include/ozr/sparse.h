@@ -52,6 +52,9 @@ typedef struct ozr_sparse_descriptor {
   int32_t diagonal;
 } ozr_sparse_descriptor;
 
+/* Frees an array that a call has handed out. Null is no error. */
+OZR_API void ozr_serv_free(void* array);
+
 /* Expands X(letter, type, width, index) for every element type in both widths. */
 #define OZR_FOR_ALL_SPARSE(X)      \
   X(s, float, i8, int64_t)         \

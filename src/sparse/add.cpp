@@ -2,6 +2,7 @@
 #include "src/core/sparse_handles.h"
 #include "src/runtime/element.h"
 #include "src/sparse/call.h"
+#include "src/sparse/order.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
 
@@ -59,18 +60,20 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
   const bool conjugated = is_complex<T> && op == operation::conj_transposed;
   const operand<T, I> a(format, *a_from, conjugated ? a_from->conj_values : a_from->values);
 
+  const bool sorted = is_sorted<I>(a) && is_sorted<I>(b);
   const std::int64_t parts = result_parts(b.lines), base = std::min(a.base, b.base);
-  const result_marks<I> marks(parts, b.width);
+  const result_marks<I> marks(parts, sorted ? 0 : b.width);
   if (!marks) return status::no_memory;
   line_arrays<I, T> arrays;
-  const status added = run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, b.lines, base, b.entry_size,
-                                    arrays, [&](std::int64_t part, const range& rows, sparse_result<T, I> c) {
-                                      c.marks = marks.of_part(part);
-                                      core::run(sparse_sum<T, I>{a, b, alpha, c}, rows.begin, rows.end);
-                                    });
+  const status added =
+      run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, b.lines, base, b.entry_size, arrays,
+                   [&](std::int64_t part, const range& rows, sparse_result<T, I> c) {
+                     c.marks = marks.of_part(part);
+                     core::run(sparse_sum<T, I>{a, b, sorted, alpha, c}, rows.begin, rows.end);
+                   });
   if (added != status::success) return added;
   return make_result(*b_matrix, static_cast<std::int32_t>(base), a.blocks_by_columns && b.blocks_by_columns,
-                     a_from->sorted && b_from->sorted, arrays, result);
+                     sorted, arrays, result);
 }
 
 }  // namespace

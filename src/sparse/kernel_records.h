@@ -108,11 +108,12 @@ struct triple_product {
 };
 
 // C := alpha A + B, in the passes `count` and `all`. Every entry of A stays an entry; one of B is added to
-// the first one of A that has its column, or becomes an entry itself. Rows that are sorted in both stay
-// sorted.
+// the first one of A that has its column, or becomes an entry itself. With sorted rows in both the result is
+// sorted, and needs no marks.
 template <class T, class I>
 struct sparse_sum {
   operand<T, I> a, b;
+  bool sorted;
   T alpha;
   sparse_result<T, I> c;
 };

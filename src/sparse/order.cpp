@@ -9,7 +9,6 @@
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {
-namespace {
 
 template <class I>
 bool is_sorted(const row_view<I>& lines) {
@@ -22,6 +21,8 @@ bool is_sorted(const row_view<I>& lines) {
   });
   return sorted.load(std::memory_order_relaxed);
 }
+
+namespace {
 
 template <class I, class... E>
 void order_lines(const row_view<I>& lines, I* col_index, E*... values) {
@@ -86,6 +87,7 @@ status order(handle<I>* matrix) {
 
 #define OZR_INSTANTIATE(w, I)                                          \
   template void order_rows(storage_format, element_code, storage<I>&); \
+  template bool is_sorted(const row_view<I>&);                         \
   template status ensure_sorted(handle<I>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 

@@ -1,6 +1,7 @@
 // Products with copies of a matrix in groups of rows. The rows of a group are worked on side by side, which
 // the compiler turns into vector instructions.
 #include <algorithm>
+#include <cstring>
 
 #include "platform/core/sparse/kernels.h"
 #include "src/runtime/element.h"
@@ -13,62 +14,92 @@ using ozr::sparse::packed_product;
 using ozr::sparse::slab_product;
 using ozr::sparse::sliced_product;
 
-// Calls add_terms(group, sums) for each group, and stores what it has added up.
+// How far ahead of the sums entries are fetched. Groups are too short for the processor to see it coming.
+constexpr int64_t ahead = 1024;
+
+// The sums of all rows of a group. Where a value is 0, x counts as 0.
+template <class T>
+struct group_sum {
+  T elements[packed_height] = {};
+
+  void add(const T* values, const T* x) {
+    for (int i = 0; i < packed_height; ++i) {
+      if (values[i] != T(0)) elements[i] += values[i] * x[i];
+    }
+  }
+  void copy_to(T* to) const { std::copy_n(elements, packed_height, to); }
+};
+template <class R>
+requires(!ozr::is_complex<R>) struct group_sum<R> {
+  typedef R vector __attribute__((vector_size(32), aligned(alignof(R)), may_alias));
+  static constexpr int count = packed_height * sizeof(R) / sizeof(vector);
+  vector vectors[count] = {};
+
+  void add(const R* values, const R* x) {
+#pragma GCC unroll 2
+    for (int i = 0; i < count; ++i) {
+      const vector value = reinterpret_cast<const vector*>(values)[i];
+      vectors[i] += value * (value != 0 ? reinterpret_cast<const vector*>(x)[i] : vector{});
+    }
+  }
+  void copy_to(R* to) const { std::memcpy(to, vectors, sizeof vectors); }
+};
+
+// Calls add_terms(group, sum) for each group, and stores what it has added up. The conjugate of a real copy
+// is the copy; of a complex one, the sums for conjugated x are conjugated.
 template <class T, class I, class AddTerms>
 void for_each_group(const packed_product<T, I>& p, int64_t begin, int64_t end, const AddTerms& add_terms) {
   for (int64_t group = begin; group < end; ++group) {
-    T sums[packed_height] = {};
-    add_terms(group, sums);
+    group_sum<T> sum;
+    add_terms(group, sum);
+    T sums[packed_height];
+    sum.copy_to(sums);
     T* const y = p.y + group * packed_height;
     const int64_t rows = std::min(packed_height, p.rows - group * packed_height);
     for (int64_t i = 0; i < rows; ++i) {
-      y[i] = p.beta == T(0) ? p.alpha * sums[i] : p.alpha * sums[i] + p.beta * y[i];
+      const T product = p.alpha * (p.conjugated ? ozr::conjugate(sums[i]) : sums[i]);
+      y[i] = p.beta == T(0) ? product : product + p.beta * y[i];
     }
   }
 }
 
-template <bool Conjugated, class T>
-T term(T value, T x) {
-  return value == T(0) ? T(0) : (Conjugated ? ozr::conjugate(value) : value) * x;
-}
-
-template <bool Conjugated, class T, class I>
-void multiply_slices(const sliced_product<T, I>& p, int64_t begin, int64_t end) {
-  for_each_group(p, begin, end, [&](int64_t slice, T* sums) {
-    for (int64_t k = p.start[slice], last = p.start[slice + 1]; k < last; k += packed_height) {
-      for (int64_t i = 0; i < packed_height; ++i) {
-        sums[i] += term<Conjugated>(p.values[k + i], p.x[p.index[k + i]]);
-      }
-    }
-  });
-}
-
-template <bool Conjugated, class T, class I>
-void multiply_slabs(const slab_product<T, I>& p, int64_t begin, int64_t end) {
-  for_each_group(p, begin, end, [&](int64_t slab, T* sums) {
-    for (int64_t k = p.start[slab], last = p.start[slab + 1]; k < last; ++k) {
-      const T* const values = p.values + k * packed_height;
-      const int64_t column = p.index[k];
-      if (column >= 0 && column + packed_height <= p.columns) {
-        const T* const x = p.x + column;
-        for (int64_t i = 0; i < packed_height; ++i) sums[i] += term<Conjugated>(values[i], x[i]);
-        continue;
-      }
-      const int64_t inside = std::min(packed_height, p.columns - column);
-      for (int64_t i = std::max<int64_t>(0, -column); i < inside; ++i) {
-        sums[i] += term<Conjugated>(values[i], p.x[column + i]);
-      }
-    }
-  });
+template <class T, class I>
+T element_of_x(const packed_product<T, I>& p, int64_t column) {
+  return p.conjugated ? ozr::conjugate(p.x[column]) : p.x[column];
 }
 
 template <class T, class I>
 void multiply_packed(const sliced_product<T, I>& p, int64_t begin, int64_t end) {
-  p.conjugated ? multiply_slices<true>(p, begin, end) : multiply_slices<false>(p, begin, end);
+  for_each_group(p, begin, end, [&](int64_t slice, group_sum<T>& sum) {
+    for (int64_t k = p.start[slice], last = p.start[slice + 1]; k < last; k += packed_height) {
+      __builtin_prefetch(p.values + k + ahead);
+      __builtin_prefetch(p.index + k + ahead);
+      T x[packed_height];
+      for (int64_t i = 0; i < packed_height; ++i) x[i] = element_of_x(p, p.index[k + i]);
+      sum.add(p.values + k, x);
+    }
+  });
 }
+
 template <class T, class I>
 void multiply_packed(const slab_product<T, I>& p, int64_t begin, int64_t end) {
-  p.conjugated ? multiply_slabs<true>(p, begin, end) : multiply_slabs<false>(p, begin, end);
+  for_each_group(p, begin, end, [&](int64_t slab, group_sum<T>& sum) {
+    for (int64_t k = p.start[slab], last = p.start[slab + 1]; k < last; ++k) {
+      const T* const values = p.values + k * packed_height;
+      __builtin_prefetch(values + ahead);
+      const int64_t column = p.index[k];
+      const bool is_inside = column >= 0 && column + packed_height <= p.columns;
+      if (is_inside && !p.conjugated) {
+        sum.add(values, p.x + column);
+        continue;
+      }
+      T x[packed_height] = {};
+      for (int64_t i = std::max<int64_t>(0, -column); i < std::min(packed_height, p.columns - column); ++i) {
+        x[i] = element_of_x(p, column + i);
+      }
+      sum.add(values, x);
+    }
+  });
 }
 
 }  // namespace

@@ -23,6 +23,11 @@ struct element_rows {
   void for_each(int64_t row, const Visit& visit) const {
     const I* const column = a.col_index;
     const T* const values = a.values;
+    // Short rows don't tell the processor early enough what comes next: from memory this saves a third of the
+    // time.
+    constexpr int64_t ahead = 512;
+    __builtin_prefetch(column + a.begin(row) + ahead);
+    __builtin_prefetch(values + a.begin(row) + ahead);
     for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) visit(column[p], values[p]);
   }
 };

@@ -223,23 +223,38 @@ void multiply_three(const triple_product<T, I>& problem, int64_t begin, int64_t 
       block_product<T>{n, row_steps, b.steps(), result_steps(a, middle)});
 }
 
+// Goes through two sorted rows in the order of columns. Entries of B join the entry of A that was visited
+// last when they have its column.
+template <class I, class VisitA, class VisitB, class Join>
+void merge_rows(const row_view<I>& a, const row_view<I>& b, int64_t row, const VisitA& visit_a,
+                const VisitB& visit_b, const Join& join) {
+  int64_t q = b.begin(row);
+  const int64_t q_end = b.end(row);
+  for (int64_t p = a.begin(row), p_end = a.end(row); p < p_end; ++p) {
+    const int64_t column = a.column(p);
+    for (; q < q_end && b.column(q) < column; ++q) visit_b(q);
+    visit_a(p);
+    for (; q < q_end && b.column(q) == column; ++q) join(q);
+  }
+  for (; q < q_end; ++q) visit_b(q);
+}
+
 template <class T, class I>
 void count_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
   const operand<T, I>&a = problem.a, &b = problem.b;
   I* const marks = problem.c.marks;
   for (int64_t row = begin; row < end; ++row) {
-    const I stamp = stamp_of<I>(row);
-    for (int64_t p = a.begin(row), last = a.end(row); p < last; ++p) marks[a.column(p)] = stamp;
     int64_t count = a.length(row);
-    for (int64_t q = b.begin(row), last = b.end(row); q < last; ++q) count += marks[b.column(q)] != stamp;
+    if (problem.sorted) {
+      merge_rows(
+          a, b, row, [](int64_t) {}, [&](int64_t) { ++count; }, [](int64_t) {});
+    } else {
+      const I stamp = stamp_of<I>(row);
+      for (int64_t p = a.begin(row), last = a.end(row); p < last; ++p) marks[a.column(p)] = stamp;
+      for (int64_t q = b.begin(row), last = b.end(row); q < last; ++q) count += marks[b.column(q)] != stamp;
+    }
     problem.c.row_start[row + 1] = static_cast<I>(count);
   }
-}
-
-template <class I>
-bool is_sorted(const row_view<I>& rows, int64_t row) {
-  const I* const first = rows.col_index + rows.begin(row);
-  return std::is_sorted(first, first + rows.length(row));
 }
 
 template <class T, class I>
@@ -250,52 +265,37 @@ void fill_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
   const block_steps a_steps = a.steps(), b_steps = b.steps(), c_steps = result_steps(a, b);
   int64_t next = 0;
 
-  const auto append = [&](int64_t column) { c.col_index[next++] = static_cast<I>(column + c.base); };
-  const auto append_a = [&](int64_t p) {
-    T* const to = c.values + next * size;
-    const T* const from = a.values + p * size;
+  const auto update = [&](int64_t place, const T* from, const block_steps& steps,
+                          const auto& update_element) {
+    T* const to = c.values + place * size;
     for (int64_t i = 0; i < n; ++i) {
-      for (int64_t j = 0; j < n; ++j) to[c_steps.at(i, j)] = problem.alpha * from[a_steps.at(i, j)];
+      for (int64_t j = 0; j < n; ++j) update_element(to[c_steps.at(i, j)], from[steps.at(i, j)]);
     }
-    append(a.column(p));
+  };
+  const auto append_a = [&](int64_t p) {
+    c.col_index[next] = static_cast<I>(a.column(p) + c.base);
+    update(next++, a.values + p * size, a_steps, [&](T& to, T value) { to = problem.alpha * value; });
   };
   const auto append_b = [&](int64_t q) {
-    T* const to = c.values + next * size;
-    const T* const from = b.values + q * size;
-    for (int64_t i = 0; i < n; ++i) {
-      for (int64_t j = 0; j < n; ++j) to[c_steps.at(i, j)] = from[b_steps.at(i, j)];
-    }
-    append(b.column(q));
+    c.col_index[next] = static_cast<I>(b.column(q) + c.base);
+    update(next++, b.values + q * size, b_steps, [](T& to, T value) { to = value; });
   };
   const auto add_b = [&](int64_t q, int64_t place) {
-    T* const to = c.values + place * size;
-    const T* const from = b.values + q * size;
-    for (int64_t i = 0; i < n; ++i) {
-      for (int64_t j = 0; j < n; ++j) to[c_steps.at(i, j)] += from[b_steps.at(i, j)];
-    }
+    update(place, b.values + q * size, b_steps, [](T& to, T value) { to += value; });
   };
 
   for (int64_t row = begin; row < end; ++row) {
     const int64_t first = next = c.row_start[row] - c.base;
-    int64_t p = a.begin(row), q = b.begin(row);
-    const int64_t p_end = a.end(row), q_end = b.end(row);
-    if (is_sorted(a, row) && is_sorted(b, row)) {
-      while (p < p_end) {
-        const int64_t column = a.column(p);
-        for (; q < q_end && b.column(q) < column; ++q) append_b(q);
-        const int64_t place = next;
-        append_a(p++);
-        for (; q < q_end && b.column(q) == column; ++q) add_b(q, place);
-      }
-      for (; q < q_end; ++q) append_b(q);
+    if (problem.sorted) {
+      merge_rows(a, b, row, append_a, append_b, [&](int64_t q) { add_b(q, next - 1); });
       continue;
     }
-    for (; p < p_end; ++p) {
+    for (int64_t p = a.begin(row), last = a.end(row); p < last; ++p) {
       I& mark = c.marks[a.column(p)];
       if (mark < first) mark = static_cast<I>(next);
       append_a(p);
     }
-    for (; q < q_end; ++q) {
+    for (int64_t q = b.begin(row), last = b.end(row); q < last; ++q) {
       const int64_t place = c.marks[b.column(q)];
       place < first ? append_b(q) : add_b(q, place);
     }

@@ -26,20 +26,14 @@ struct source {
   T value(std::int64_t position) const {
     return conjugated ? conjugate(rows.values[position]) : rows.values[position];
   }
-  // Calls visit(diagonal, lane, position) for each entry of a group. Diagonals are told by their column in
-  // the group's first row, and counted from the lowest one that there can be.
-  template <class Visit>
-  void for_each_entry(std::int64_t group, const Visit& visit) const {
-    const range own = rows_of(group);
-    for (std::int64_t row = own.begin; row < own.end; ++row) {
-      const std::int64_t lane = row - own.begin;
-      for (std::int64_t p = rows.begin(row), end = rows.end(row); p < end; ++p) {
-        visit(rows.column(p) - lane + lowest, lane, p);
-      }
+  std::int64_t longest_group() const {
+    std::int64_t longest = 0;
+    for (std::int64_t group = 0; group < groups(); ++group) {
+      const range own = rows_of(group);
+      longest = std::max(longest, rows.end(own.end - 1) - rows.begin(own.begin));
     }
+    return longest;
   }
-  static constexpr std::int64_t lowest = packed_height - 1;
-  std::int64_t diagonals() const { return rows.width + lowest; }
 };
 
 template <class T, class I>
@@ -67,33 +61,60 @@ void pack_slices(const source<T, I>& from, const range& groups, const sparse_res
   }
 }
 
+// Where a diagonal stands in an ascending list, or would stand. Neighbouring entries are mostly neighbours
+// there.
+template <class I>
+std::int64_t place_of(I diagonal, const I* list, std::int64_t length, std::int64_t guess) {
+  if (guess < length && list[guess] == diagonal) return guess;
+  return std::lower_bound(list, list + length, diagonal) - list;
+}
+
+// The diagonals of a group in ascending order, each as its column in the group's first row. Returns their
+// number.
+template <class T, class I>
+std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* found) {
+  const range own = from.rows_of(group);
+  std::int64_t known = 0;
+  for (std::int64_t row = own.begin; row < own.end; ++row) {
+    std::int64_t count = known, next = 0;
+    for (std::int64_t p = from.rows.begin(row), end = from.rows.end(row); p < end; ++p) {
+      const I diagonal = static_cast<I>(from.rows.column(p) - (row - own.begin));
+      next = place_of(diagonal, found, known, next);
+      if (next < known && found[next] == diagonal)
+        ++next;
+      else
+        found[count++] = diagonal;
+    }
+    if (count == known) continue;  // the rule where neighbouring rows are alike
+    std::sort(found, found + count);
+    known = std::unique(found, found + count) - found;
+  }
+  return known;
+}
+
+// The marks are room for the diagonals of a group.
 template <class T, class I>
 void pack_slabs(const source<T, I>& from, const range& groups, const sparse_result<T, I>& to) {
-  I* const marks = to.marks;
+  I* const found = to.marks;
   for (std::int64_t group = groups.begin; group < groups.end; ++group) {
+    const std::int64_t count = find_diagonals(from, group, found);
     if (to.pass == result_pass::count) {
-      const I stamp = static_cast<I>(-2 - group);
-      I count = 0;
-      from.for_each_entry(group, [&](std::int64_t diagonal, std::int64_t, std::int64_t) {
-        count += marks[diagonal] != stamp;
-        marks[diagonal] = stamp;
-      });
-      to.row_start[group + 1] = count;
+      to.row_start[group + 1] = static_cast<I>(count);
       continue;
     }
-    const std::int64_t first = to.row_start[group], last = to.row_start[group + 1];
-    std::int64_t next = first;
-    from.for_each_entry(group, [&](std::int64_t diagonal, std::int64_t, std::int64_t) {
-      if (marks[diagonal] >= first) return;
-      marks[diagonal] = static_cast<I>(next);
-      to.col_index[next++] = static_cast<I>(diagonal - from.lowest);
-    });
-    std::sort(to.col_index + first, to.col_index + last);
-    for (std::int64_t p = first; p < last; ++p) marks[to.col_index[p] + from.lowest] = static_cast<I>(p);
-    std::fill(to.values + first * packed_height, to.values + last * packed_height, T(0));
-    from.for_each_entry(group, [&](std::int64_t diagonal, std::int64_t lane, std::int64_t p) {
-      to.values[marks[diagonal] * packed_height + lane] += from.value(p);
-    });
+    const std::int64_t first = to.row_start[group];
+    std::copy_n(found, count, to.col_index + first);
+    T* const values = to.values + first * packed_height;
+    std::fill_n(values, count * packed_height, T(0));
+    const range own = from.rows_of(group);
+    for (std::int64_t row = own.begin; row < own.end; ++row) {
+      const std::int64_t lane = row - own.begin;
+      std::int64_t place = -1;
+      for (std::int64_t p = from.rows.begin(row), end = from.rows.end(row); p < end; ++p) {
+        place = place_of(static_cast<I>(from.rows.column(p) - lane), found, count, place + 1);
+        values[place * packed_height + lane] += from.value(p);
+      }
+    }
   }
 }
 
@@ -105,11 +126,12 @@ struct packing {
 
   status run(const result_request& request, const source<T, I>& from, line_arrays<I, T>& arrays) const {
     const std::int64_t parts = result_parts(from.groups());
-    const result_marks<I> marks(parts, from.diagonals());
-    if (!marks) return status::no_memory;
+    const std::int64_t room = from.longest_group();
+    const workspace<I> scratch(parts * room);
+    if (!scratch) return status::no_memory;
     return run_two_pass(request, parts, from.groups(), 0, entry_size, arrays,
                         [&](std::int64_t part, const range& groups, sparse_result<T, I> to) {
-                          to.marks = marks.of_part(part);
+                          to.marks = scratch.data() + part * room;
                           fill(from, groups, to);
                         });
   }
