@@ -178,6 +178,31 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_CONVERSIONS)
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_PRODUCTS)
 #undef OZR_DECLARE_PRODUCTS
 
+#define OZR_DECLARE_SOLVES(p, T, w, I)                                                                       \
+  /* y := alpha inv(op(A)) x, for the triangle or the diagonal that the descriptor names. x and y may be the \
+     same. A zero on the diagonal gives infinities. */                                                       \
+  OZR_API int ozr_sparse_##p##_trsv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,     \
+                                        ozr_sparse_descriptor descriptor, const T* x, T* y);                 \
+  /* The same for dense matrices, which lie as those of the products above. */                               \
+  OZR_API int ozr_sparse_##p##_trsm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,     \
+                                        ozr_sparse_descriptor descriptor, int32_t layout, const T* x,        \
+                                        I columns, I ldx, T* y, I ldy);                                      \
+  /* x := alpha x, then a step of symmetric Gauss-Seidel towards A x = b: all rows down, and up again. Takes \
+     CSR matrices and the plain operation. The second one also computes y := A x. */                         \
+  OZR_API int ozr_sparse_##p##_symgs_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,             \
+                                         ozr_sparse_descriptor descriptor, T alpha, const T* b, T* x);       \
+  OZR_API int ozr_sparse_##p##_symgs_mv_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,          \
+                                            ozr_sparse_descriptor descriptor, T alpha, const T* b, T* x,     \
+                                            T* y);                                                           \
+  /* x := x + inv((D + L) inv(D) (D + U)) (b - A x), for the diagonal blocks D of a general matrix and what  \
+     lies below and above them. The caller keeps D and, for blocks larger than an element, their inverses,   \
+     row by row. Takes CSR matrices and BSR matrices that count from 0. */                                   \
+  OZR_API int ozr_sparse_##p##_lu_smoother_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,       \
+                                               ozr_sparse_descriptor descriptor, const T* diagonal_blocks,   \
+                                               const T* inverse_blocks, T* x, const T* b);
+OZR_FOR_ALL_SPARSE(OZR_DECLARE_SOLVES)
+#undef OZR_DECLARE_SOLVES
+
 /* How much of a sparse product a call makes. Stages that finish a product take the arrays of the one before.
  */
 enum ozr_sparse_stage {

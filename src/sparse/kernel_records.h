@@ -21,6 +21,13 @@ struct interpretation {
   constexpr bool gathers() const { return !transposes(op) && !is_symmetric(type); }
 };
 
+// What is asked of the lines of a matrix. Of a CSC matrix they are the rows of its transpose.
+constexpr interpretation read_lines(storage_format format, operation op, const descriptor& how) {
+  const bool lower = how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
+  if (format == storage_format::csc) return {on_transpose(op), how.type, !lower, unit};
+  return {op, how.type, lower, unit};
+}
+
 // out := alpha op(A) in + beta out, for dense matrices of `columns` columns. With beta 0 the output isn't
 // read. A matrix that gathers may be worked on in ranges; others take all lines at once.
 template <class T, class I>
@@ -35,6 +42,87 @@ struct dense_product {
   T beta;
   T* out;
   std::int64_t ld_out = 0;
+};
+
+// Y := inv(op(A)) Y for a triangular or diagonal A, in any order of its entries. Works on ranges of the
+// columns of Y. A zero on the diagonal isn't told apart.
+//
+// Of block types the diagonal blocks are solved with, too. Such a matrix can't be transposed, and needs room
+// for one block.
+template <class T, class I>
+struct dense_solve {
+  operand<T, I> a;
+  interpretation how;
+  bool by_rows;
+  T* y;
+  std::int64_t ld_y;
+  T* block = nullptr;
+};
+
+// The entries of one triangle of a matrix with sorted rows. Those of row r begin at first[r] + first_shift
+// and end before last[r] + last_shift.
+template <class I>
+struct triangle_pattern {
+  const I* first;
+  std::int64_t first_shift;
+  const I* last;
+  std::int64_t last_shift;
+  const I* col_index;
+  std::int64_t base;  // of the columns
+
+  std::int64_t begin(std::int64_t row) const { return first[row] + first_shift; }
+  std::int64_t end(std::int64_t row) const { return last[row] + last_shift; }
+  std::int64_t column(std::int64_t position) const { return col_index[position] - base; }
+};
+template <class T, class I>
+struct triangle_rows : triangle_pattern<I> {
+  const T* values;
+};
+
+// What becomes of each row r in a solve or a sweep. l and u are what the entries below and above the diagonal
+// add up to, with the numbers that stand in `out` then.
+enum class row_rule : std::int32_t {
+  solve_lower,  // out[r] := (alpha in[r] - l) inverse[r]
+  solve_upper,  // out[r] := (alpha in[r] - u) inverse[r], from the last row to the first
+  relax,        // rest[r] := in[r] - l, out[r] := (rest[r] - u) inverse[r]
+  add_lower     // out[r] := out[r] + l, with the numbers that stand in `in`
+};
+
+// Applies a rule to a range of rows.
+template <class T, class I>
+struct row_update {
+  row_rule rule;
+  triangle_rows<T, I> lower, upper;
+  const T* inverse;  // of the diagonal elements; null when these are ones
+  T alpha;
+  const T* in;
+  T* out;
+  T* rest;
+};
+
+// A step of symmetric Gauss-Seidel: x := x + inv(D) (b - A x) row by row, down and up again. Takes all lines
+// at once. A may have columns without a row; their x isn't changed. A matrix that is symmetric by one of its
+// triangles needs room for another right-hand side.
+template <class T, class I>
+struct symmetric_sweep {
+  operand<T, I> a;
+  interpretation how;
+  const T* b;
+  T* x;
+  T* rest;
+};
+
+// x := x + inv((D + L) inv(D) (D + U)) r, for the triangles L and U of the square part of A, which both
+// operands hold; other entries are passed over. Takes all lines at once. The inverses of the diagonal blocks
+// are given, of single elements the elements themselves. r is used up, and has room for another block at its
+// end.
+template <class T, class I>
+struct smoother_solve {
+  operand<T, I> lower, upper;
+  const T* diagonal;
+  const T* inverse_blocks;
+  T* r;
+  T* x;
 };
 
 // y := alpha A x + beta y, for a copy of A in groups of `packed_height` rows. A value of 0 is no entry, so
@@ -146,6 +234,10 @@ struct product_around_dense {
 // clang-format off
 #define OZR_SPARSE_KERNELS(X, a...) \
   X(dense_product, a) \
+  X(dense_solve, a) \
+  X(row_update, a) \
+  X(symmetric_sweep, a) \
+  X(smoother_solve, a) \
   X(sliced_product, a) \
   X(slab_product, a) \
   X(sparse_product, a) \

@@ -6,13 +6,6 @@
 namespace ozr::sparse {
 namespace {
 
-// Of a CSC matrix the lines are the rows of its transpose.
-constexpr interpretation read_lines(storage_format format, operation op, const descriptor& how) {
-  const bool lower = how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
-  if (format == storage_format::csc) return {on_transpose(op), how.type, !lower, unit};
-  return {op, how.type, lower, unit};
-}
-
 // A block is one element here. A block-diagonal matrix is read like a general one.
 constexpr spblas::matrix_case read_entries(const descriptor& how, bool zero_based) {
   using enum structure;

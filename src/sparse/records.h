@@ -137,10 +137,10 @@ struct lu_smoother {
   I kernel_arguments[2];  // always 0
 
   void* lower_values;
-  I* lower_count;  // of each block row, then the total
+  I* lower_row_start;  // as in a storage, from 0
   I* lower_columns;
-  void* upper_values;  // from the last block row to the first
-  I* upper_count;
+  void* upper_values;
+  I* upper_row_start;
   I* upper_columns;
   void* work;
   I keeps_structure;
@@ -164,8 +164,8 @@ struct solve_schedule {
   I* task_group_start;
   I* group_list;
   I* group_list_copy;
-  I* group_arrays;   // * the five above
-  I* group_counter;  // * what each group still waits for
+  I* group_arrays;  // * the five above
+  I* group_done;    // * marks that every run along the schedule turns over
   I* succ_start;
   I* pred_start;
   I* walk_range;

@@ -53,8 +53,8 @@ void release(packed_copy<I>* copy) {
 template <class I>
 void release(lu_smoother<I>* smoother) {
   if (!smoother) return;
-  free_all(smoother->lower_values, smoother->lower_count, smoother->lower_columns, smoother->upper_values,
-           smoother->upper_count, smoother->upper_columns, smoother->work);
+  free_all(smoother->lower_values, smoother->lower_row_start, smoother->lower_columns, smoother->upper_values,
+           smoother->upper_row_start, smoother->upper_columns, smoother->work);
   core::release_kernel(smoother->product_kernel);
   core::release(smoother);
 }
@@ -63,7 +63,7 @@ template <class I>
 void release(solve_schedule<I>* schedule) {
   if (!schedule) return;
   const solve_schedule<I>& s = *schedule;
-  free_all(s.group_arrays, s.group_counter, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
+  free_all(s.group_arrays, s.group_done, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
            s.row_mask_block, s.graph_offsets_block, s.graph_lists_block, s.temp_buffer);
   free_all(s.lower_ptr, s.lower_col, s.lower_val, s.upper_ptr, s.upper_col, s.upper_val);
   free_all(s.lower_outer_width, s.spare_arrays[0], s.spare_arrays[1]);

@@ -209,10 +209,10 @@ TEST(Records, AreFreedWithAllTheyOwn) {
       fill(c.partition, c.start, c.index, c.values, c.conj_values);
     }
     lu_smoother<I>& l = *(a.smoother = new_record<lu_smoother<I>>().release());
-    fill(l.lower_values, l.lower_count, l.lower_columns, l.upper_values, l.upper_count, l.upper_columns,
-         l.work);
+    fill(l.lower_values, l.lower_row_start, l.lower_columns, l.upper_values, l.upper_row_start,
+         l.upper_columns, l.work);
     solve_schedule<I>& s = *(a.schedule = new_record<solve_schedule<I>>().release());
-    fill(s.group_arrays, s.group_counter, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
+    fill(s.group_arrays, s.group_done, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
          s.row_mask_block, s.lower_ptr, s.lower_col, s.lower_val, s.upper_ptr, s.upper_col, s.upper_val,
          s.lower_outer_width, s.spare_arrays[0], s.spare_arrays[1], s.upper_outer_ptr, s.upper_outer_col,
          s.upper_outer_val, s.inner_lower_ptr, s.inner_lower_col, s.inner_lower_val, s.inner_upper_ptr,

@@ -48,6 +48,14 @@ struct calls;
     static constexpr auto* dotmv = ozr_sparse_##p##_dotmv_##w;                         \
     static constexpr auto* dot = ozr_sparse_##p##_dot_##w;                             \
     static constexpr auto* mm = ozr_sparse_##p##_mm_##w;                               \
+    static constexpr auto* set_trsv_hint = ozr_sparse_set_trsv_hint_##w;               \
+    static constexpr auto* set_trsm_hint = ozr_sparse_set_trsm_hint_##w;               \
+    static constexpr auto* set_lu_smoother_hint = ozr_sparse_set_lu_smoother_hint_##w; \
+    static constexpr auto* trsv = ozr_sparse_##p##_trsv_##w;                           \
+    static constexpr auto* trsm = ozr_sparse_##p##_trsm_##w;                           \
+    static constexpr auto* symgs = ozr_sparse_##p##_symgs_##w;                         \
+    static constexpr auto* symgs_mv = ozr_sparse_##p##_symgs_mv_##w;                   \
+    static constexpr auto* lu_smoother = ozr_sparse_##p##_lu_smoother_##w;             \
     static constexpr auto* add = ozr_sparse_##p##_add_##w;                             \
     static constexpr auto* sp2md = ozr_sparse_##p##_sp2md_##w;                         \
     static constexpr auto* csr_spmmd = ozr_sparse_##p##_csr_ng_n_spmmd_##w;            \

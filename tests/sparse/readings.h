@@ -74,4 +74,12 @@ dense<T> column(std::vector<T> elements) {
   return result;
 }
 
+// The largest element, or 1 when there is none above it: what tolerances grow with.
+template <class T>
+double magnitude(const std::vector<T>& elements) {
+  double largest = 1;
+  for (const T& element : elements) largest = std::max(largest, static_cast<double>(std::abs(element)));
+  return largest;
+}
+
 }  // namespace ozr::test

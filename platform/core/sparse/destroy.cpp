@@ -34,7 +34,7 @@ void free_copy(packed_copy<I>* copy) {
 template <class I>
 void free_schedule(solve_schedule<I>* s) {
   if (!s) return;
-  free_all(s->group_arrays, s->group_counter, s->reduced_offsets_block, s->reduced_lists_block, s->work_block,
+  free_all(s->group_arrays, s->group_done, s->reduced_offsets_block, s->reduced_lists_block, s->work_block,
            s->row_mask_block, s->lower_ptr, s->lower_col, s->lower_val, s->upper_ptr, s->upper_col,
            s->upper_val, s->lower_outer_width, s->spare_arrays[0], s->spare_arrays[1], s->upper_outer_ptr,
            s->upper_outer_col, s->upper_outer_val, s->inner_lower_ptr, s->inner_lower_col, s->inner_lower_val,
@@ -46,8 +46,8 @@ template <class I>
 void free_smoother(lu_smoother<I>* smoother) {
   if (!smoother) return;
   ozr_blas_ozr_jit_destroy(smoother->product_kernel);
-  free_all(smoother->lower_values, smoother->lower_count, smoother->lower_columns, smoother->upper_values,
-           smoother->upper_count, smoother->upper_columns, smoother->work, smoother);
+  free_all(smoother->lower_values, smoother->lower_row_start, smoother->lower_columns, smoother->upper_values,
+           smoother->upper_row_start, smoother->upper_columns, smoother->work, smoother);
 }
 
 template <class I>

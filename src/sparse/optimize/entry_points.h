@@ -11,7 +11,12 @@
   OZR_DECLARE_ANALYSIS(csr, dotmv, w, I) \
   OZR_DECLARE_ANALYSIS(csr, mm, w, I)    \
   OZR_DECLARE_ANALYSIS(bsr, mv, w, I)    \
-  OZR_DECLARE_ANALYSIS(bsr, mm, w, I)
+  OZR_DECLARE_ANALYSIS(bsr, mm, w, I)    \
+  OZR_DECLARE_ANALYSIS(csr, trsv, w, I)  \
+  OZR_DECLARE_ANALYSIS(csr, symgs, w, I) \
+  OZR_DECLARE_ANALYSIS(bsr, trsv, w, I)  \
+  OZR_DECLARE_ANALYSIS(bsr, trsm, w, I)  \
+  OZR_DECLARE_ANALYSIS(bsr, lu_smoother, w, I)
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ANALYSES)
 #undef OZR_DECLARE_ANALYSES
 #undef OZR_DECLARE_ANALYSIS

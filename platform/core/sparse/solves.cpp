@@ -1,0 +1,87 @@
+// Triangular solves in place, with single elements or with whole blocks on the diagonal.
+#include <cmath>
+#include <utility>
+
+#include "platform/core/sparse/products.h"
+#include "platform/core/spblas/solve.h"
+
+namespace ozr_core {
+namespace {
+
+using ozr::sparse::dense_solve;
+
+// Solves with a dense block, which is used up. Gaussian elimination picks the largest pivot of a column.
+// Elements of the right-hand side lie `step` apart.
+template <class T>
+void solve_with_block(T* block, int64_t n, T* y, int64_t step) {
+  for (int64_t k = 0; k < n; ++k) {
+    int64_t pivot = k;
+    for (int64_t i = k + 1; i < n; ++i) {
+      if (std::abs(block[i * n + k]) > std::abs(block[pivot * n + k])) pivot = i;
+    }
+    if (pivot != k) {
+      for (int64_t j = k; j < n; ++j) std::swap(block[pivot * n + j], block[k * n + j]);
+      std::swap(y[pivot * step], y[k * step]);
+    }
+    for (int64_t i = k + 1; i < n; ++i) {
+      const T factor = block[i * n + k] / block[k * n + k];
+      for (int64_t j = k + 1; j < n; ++j) block[i * n + j] -= factor * block[k * n + j];
+      y[i * step] -= factor * y[k * step];
+    }
+  }
+  for (int64_t k = n; k-- > 0;) {
+    for (int64_t j = k + 1; j < n; ++j) y[k * step] -= block[k * n + j] * y[j * step];
+    y[k * step] /= block[k * n + k];
+  }
+}
+
+template <class T, class I>
+void solve_blocks(const dense_solve<T, I>& s, int64_t column) {
+  const operand<T, I>& a = s.a;
+  const int64_t n = a.block_size, row_step = s.by_rows ? s.ld_y : 1;
+  const ozr::sparse::block_steps steps = a.steps();
+  T* const y = s.y + column * (s.by_rows ? 1 : s.ld_y);
+  for (int64_t line = 0; line < a.lines; ++line) {
+    const int64_t row = s.how.lower ? line : a.lines - 1 - line;
+    T* const own = y + row * n * row_step;
+    std::fill_n(s.block, a.entry_size, T{});
+    for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
+      const int64_t other = a.column(p);
+      const T* const from = a.values + p * a.entry_size;
+      if (other == row) {
+        for (int64_t i = 0; i < a.entry_size; ++i) s.block[i] += from[steps.at(i / n, i % n)];
+      } else if (s.how.type == matrix_type::block_triangular && s.how.lower == (other < row)) {
+        for (int64_t i = 0; i < n; ++i) {
+          T sum{};
+          for (int64_t j = 0; j < n; ++j) sum += from[steps.at(i, j)] * y[(other * n + j) * row_step];
+          own[i * row_step] -= sum;
+        }
+      }
+    }
+    if (!s.how.unit) solve_with_block(s.block, n, own, row_step);
+  }
+}
+
+template <class T, class I>
+void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
+  if (s.block) {
+    for (int64_t column = begin; column < end; ++column) solve_blocks(s, column);
+    return;
+  }
+  const spblas::request ask = request_of(s.how, s.by_rows, false);
+  const int64_t order = s.a.lines * s.a.block_size;
+  const auto run = [&](const auto& matrix) {
+    spblas::solve(spblas::triangular_system{ask, matrix, order, s.y, s.ld_y}, {begin, end});
+  };
+  if (s.a.block_size == 1) {
+    run(element_rows<T, I>{s.a.base, s.a});
+  } else {
+    run(block_rows<T, I>{s.a, order, s.how.type, s.how.lower, s.how.unit});
+  }
+}
+
+}  // namespace
+}  // namespace ozr_core
+
+#define OZR_EXPORT_KERNELS(a...) OZR_EXPORT_KERNEL(dense_solve, ozr_core::solve, a)
+OZR_FOR_ALL_SPARSE(OZR_EXPORT_KERNELS)
