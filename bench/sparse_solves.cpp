@@ -85,7 +85,7 @@ void sweep(benchmark::State& state, int fill, I expected_calls) {
 }
 
 template <class I>
-void analyse(benchmark::State& state, int fill) {
+void analyse(benchmark::State& state, int fill, I expected_calls) {
   const ozr_sparse_descriptor how = {OZR_SPARSE_TRIANGULAR, fill, OZR_SPARSE_STORED_DIAGONAL};
   ozr_serv_set_num_threads_local(static_cast<int>(state.range(0)));
   for (auto _ : state) {
@@ -93,7 +93,7 @@ void analyse(benchmark::State& state, int fill) {
     {
       const laplacian<I> matrix(fill);
       state.ResumeTiming();
-      calls<I>::set_trsv_hint(matrix.handle, OZR_SPARSE_PLAIN, how, 100);
+      calls<I>::set_trsv_hint(matrix.handle, OZR_SPARSE_PLAIN, how, expected_calls);
       calls<I>::optimize(matrix.handle);
       state.PauseTiming();
     }
@@ -104,15 +104,15 @@ void analyse(benchmark::State& state, int fill) {
 
 #define OZR_BENCHMARK(function, name, a...) \
   BENCHMARK_CAPTURE(function, name, a)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
-#define OZR_BENCHMARKS(w, I)                                                                              \
-  OZR_BENCHMARK(solve<I>, w##_lower_stored, OZR_SPARSE_LOWER, OZR_SPARSE_PLAIN, I{0})                     \
-  OZR_BENCHMARK(solve<I>, w##_lower_analysed, OZR_SPARSE_LOWER, OZR_SPARSE_PLAIN, I{100})                 \
-  OZR_BENCHMARK(solve<I>, w##_upper_transposed_stored, OZR_SPARSE_UPPER, OZR_SPARSE_TRANSPOSED, I{0})     \
-  OZR_BENCHMARK(solve<I>, w##_upper_transposed_analysed, OZR_SPARSE_UPPER, OZR_SPARSE_TRANSPOSED, I{100}) \
-  OZR_BENCHMARK(sweep<I>, w##_lower_stored, OZR_SPARSE_LOWER, I{0})                                       \
-  OZR_BENCHMARK(sweep<I>, w##_lower_analysed, OZR_SPARSE_LOWER, I{100})                                   \
-  OZR_BENCHMARK(sweep<I>, w##_whole_analysed, OZR_SPARSE_FULL, I{100})                                    \
-  OZR_BENCHMARK(analyse<I>, w##_lower, OZR_SPARSE_LOWER)
+#define OZR_BENCHMARKS(w, I)                                                                           \
+  OZR_BENCHMARK(solve, w##_lower_stored, OZR_SPARSE_LOWER, OZR_SPARSE_PLAIN, I{0})                     \
+  OZR_BENCHMARK(solve, w##_lower_analysed, OZR_SPARSE_LOWER, OZR_SPARSE_PLAIN, I{100})                 \
+  OZR_BENCHMARK(solve, w##_upper_transposed_stored, OZR_SPARSE_UPPER, OZR_SPARSE_TRANSPOSED, I{0})     \
+  OZR_BENCHMARK(solve, w##_upper_transposed_analysed, OZR_SPARSE_UPPER, OZR_SPARSE_TRANSPOSED, I{100}) \
+  OZR_BENCHMARK(sweep, w##_lower_stored, OZR_SPARSE_LOWER, I{0})                                       \
+  OZR_BENCHMARK(sweep, w##_lower_analysed, OZR_SPARSE_LOWER, I{100})                                   \
+  OZR_BENCHMARK(sweep, w##_whole_analysed, OZR_SPARSE_FULL, I{100})                                    \
+  OZR_BENCHMARK(analyse, w##_lower, OZR_SPARSE_LOWER, I{100})
 OZR_FOR_BOTH_WIDTHS(OZR_BENCHMARKS)
 
 }  // namespace
