@@ -70,4 +70,20 @@ inline constexpr auto lasr3 = core_ozr_lapack_xdlasr3;
 template <>
 inline constexpr auto lasr3<float> = core_ozr_lapack_xslasr3;
 
+// Steps that this core may lack, with the arguments of the entry points but for a length or an argument that
+// they keep to themselves.
+#define OZR_CORE_GBBRDM(p, T)                                                                         \
+  extern "C" void core_ozr_lapack_x##p##gbbrdm(                                                       \
+      const char*, void*, const std::int64_t*, const std::int64_t*, const std::int64_t*,              \
+      const std::int64_t*, const std::int64_t*, T*, const std::int64_t*, T*, const std::int64_t*, T*, \
+      const std::int64_t*, T*, const std::int64_t*, T*, std::int64_t*);
+OZR_FOR_ALL_TYPES(OZR_CORE_GBBRDM)
+#undef OZR_CORE_GBBRDM
+#define OZR_CORE_LASINC(p, T)                                                                          \
+  extern "C" void core_ozr_lapack_x##p##lasinc(void*, void*, const std::int64_t*, const std::int64_t*, \
+                                               const std::int64_t*, const std::int64_t*, void*, void*, \
+                                               void*, void*, void*, void*, void*, void*, void*, void*);
+OZR_FOR_REAL_TYPES(OZR_CORE_LASINC)
+#undef OZR_CORE_LASINC
+
 }  // namespace ozr::core

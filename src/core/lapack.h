@@ -41,6 +41,14 @@ inline std::int64_t tuning(std::int64_t query, const char* routine, const char* 
   return core_ozr_lapack_ilaenv(&query, routine, options, &n1, &n2, &n3, &n4);
 }
 
+// Advice on the QR factorisation of tall matrices: the height of a chunk as a multiple of n, and the most
+// ranges.
+enum class tall_qr_query : std::int64_t { height = 2, ranges = 6 };
+template <class T>
+std::int64_t tuning(tall_qr_query what, std::int64_t m, std::int64_t n) {
+  return core_ozr_lapack_ilaenv_dt(type_index<T>, 1, static_cast<std::int64_t>(what), m, n);
+}
+
 // Packed operands: made once, multiplied often. The last use comes after the last product with what was
 // packed.
 enum class packed_step : std::int64_t { create, pack, multiply, last_use, release };

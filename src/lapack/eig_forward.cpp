@@ -45,9 +45,6 @@ std::int64_t check_gbbrdm(char vect, std::int64_t m, std::int64_t n, std::int64_
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_GBBRDM(p, T)                                                                           \
-  extern "C" void core_ozr_lapack_x##p##gbbrdm(                                                           \
-      const char*, void*, const int64_t*, const int64_t*, const int64_t*, const int64_t*, const int64_t*, \
-      T*, const int64_t*, T*, const int64_t*, T*, const int64_t*, T*, const int64_t*, T*, int64_t*);      \
   void ozr_lapack_##p##gbbrdm(const char* vect, void* a2, const int64_t* m, const int64_t* n,             \
                               const int64_t* ncc, const int64_t* kl, const int64_t* ku, T* ab,            \
                               const int64_t* ldab, T* q, const int64_t* ldq, T* pt, const int64_t* ldpt,  \
@@ -55,21 +52,19 @@ std::int64_t check_gbbrdm(char vect, std::int64_t m, std::int64_t n, std::int64_
     *info =                                                                                               \
         ozr::lapack::check_gbbrdm(*vect, *m, *n, *ncc, *kl, *ku, *ldab, *ldq, *ldpt, *ldc, work, *lwork); \
     if (*info == 1)                                                                                       \
-      core_ozr_lapack_x##p##gbbrdm(vect, a2, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, ldc, work, \
-                                   info);                                                                 \
+      ozr::core::core_ozr_lapack_x##p##gbbrdm(vect, a2, m, n, ncc, kl, ku, ab, ldab, q, ldq, pt, ldpt, c, \
+                                              ldc, work, info);                                           \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GBBRDM)
 
 // What it computes is the core's matter. Sizes below 1 leave nothing to do, and the core takes no
 // argument 13.
-#define OZR_EXPORT_LASINC(p, T)                                                                              \
-  extern "C" void core_ozr_lapack_x##p##lasinc(void*, void*, const int64_t*, const int64_t*, const int64_t*, \
-                                               const int64_t*, void*, void*, void*, void*, void*, void*,     \
-                                               void*, void*, void*, void*);                                  \
-  void ozr_lapack_##p##lasinc(void* a1, void* a2, const int64_t* a3, const int64_t* a4, const int64_t* a5,   \
-                              const int64_t* a6, void* a7, void* a8, void* a9, void* a10, void* a11,         \
-                              void* a12, void*, void* a14, void* a15, void* a16, void* a17) {                \
-    if (std::min({*a3, *a4, *a5, *a6}) < 1) return;                                                          \
-    core_ozr_lapack_x##p##lasinc(a1, a2, a3, a4, a5, a6, a7, a8, a9, a10, a11, a12, a14, a15, a16, a17);     \
+#define OZR_EXPORT_LASINC(p, T)                                                                            \
+  void ozr_lapack_##p##lasinc(void* a1, void* a2, const int64_t* a3, const int64_t* a4, const int64_t* a5, \
+                              const int64_t* a6, void* a7, void* a8, void* a9, void* a10, void* a11,       \
+                              void* a12, void*, void* a14, void* a15, void* a16, void* a17) {              \
+    if (std::min({*a3, *a4, *a5, *a6}) < 1) return;                                                        \
+    ozr::core::core_ozr_lapack_x##p##lasinc(a1, a2, a3, a4, a5, a6, a7, a8, a9, a10, a11, a12, a14, a15,   \
+                                            a16, a17);                                                     \
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT_LASINC)

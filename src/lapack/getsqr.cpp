@@ -25,8 +25,8 @@ tall_qr plan(std::int64_t m, std::int64_t n, std::int64_t threads) {
     height = m <= 200 ? 2 * n : core::tuning(1, name, " ", m, n, threads, 1);
     ranges = m <= 200 ? threads : core::tuning(1, name, " ", m, n, threads, 2);
   } else {
-    height = n * core_ozr_lapack_ilaenv_dt(type_index<T>, 1, 2, m, n);
-    ranges = core_ozr_lapack_ilaenv_dt(type_index<T>, 1, 6, m, n);
+    height = n * core::tuning<T>(core::tall_qr_query::height, m, n);
+    ranges = core::tuning<T>(core::tall_qr_query::ranges, m, n);
   }
   constexpr std::int64_t tallest = 10000;
   return {m, n, std::max(std::min(height, tallest), n + 1),
@@ -35,9 +35,8 @@ tall_qr plan(std::int64_t m, std::int64_t n, std::int64_t threads) {
 
 template <class T>
 struct leaf_memory {
-  T* work;  // `length` elements
-  std::int64_t length;
-  T* stack;  // height * n: a triangle with a chunk below
+  T* factor;  // n * n, for the reflectors' triangular factor, which nobody needs
+  T* stack;   // height * n: a triangle with a chunk below
 };
 
 // Factors the rows of a range, and stores their triangle, with zeros below, as n rows of `triangles`.
@@ -50,12 +49,12 @@ void factor_range(const tall_qr& q, std::int64_t number, T* a, std::int64_t lda,
     core::lacpy(triangle::upper, n, n, from, ld_from, to, ld_to);
   };
   const range first = q.chunk(number, 0);
-  core::geqrf(first.size(), n, a + first.begin, lda, scalars + q.scalars(number, 0), own.work, own.length);
+  core::laqrf(first.size(), n, a + first.begin, lda, scalars + q.scalars(number, 0), own.factor, n);
   copy_triangle(a + first.begin, lda, own.stack, ld);
   for (std::int64_t c = 1; c < q.chunks(number); ++c) {
     const range rows = q.chunk(number, c);
     core::lacpy(rows.size(), n, a + rows.begin, lda, own.stack + n, ld);
-    core::geqrf(n + rows.size(), n, own.stack, ld, scalars + q.scalars(number, c), own.work, own.length);
+    core::laqrf(n + rows.size(), n, own.stack, ld, scalars + q.scalars(number, c), own.factor, n);
     core::lacpy(rows.size(), n, own.stack + n, ld, a + rows.begin, lda);
   }
   copy_triangle(own.stack, ld, triangles + number * n, q.order());
@@ -73,10 +72,7 @@ std::int64_t getsqr(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* t
   const std::int64_t wish_of_triangles = wish_of<T>([&](T* array, std::int64_t length) {
     return geqrf<T>(order, n, nullptr, std::max<std::int64_t>(order, 1), nullptr, array, length);
   });
-  const std::int64_t wish_of_leaf = wish_of<T>([&](T* array, std::int64_t length) {
-    return core::geqrf(q.height, n, static_cast<T*>(nullptr), q.height, nullptr, array, length);
-  });
-  const std::int64_t shared_length = std::max(wish_of_triangles, wish_of_leaf * parts);
+  const std::int64_t shared_length = std::max(wish_of_triangles, parts * n * n);
   const std::int64_t best_length = std::max<std::int64_t>(shared_length + n * order + parts * stack, 1);
 
   work_array<T> array(work, lwork);
@@ -96,7 +92,7 @@ std::int64_t getsqr(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* t
   T* const triangles = own + shared_length;
   T* const stacks = triangles + n * order;
   parallel_run(parts, [&](std::int64_t part) {
-    const leaf_memory<T> memory{own + part * wish_of_leaf, wish_of_leaf, stacks + part * stack};
+    const leaf_memory<T> memory{own + part * n * n, stacks + part * stack};
     const range numbers = share(part, parts, q.ranges);
     for (std::int64_t number = numbers.begin; number < numbers.end; ++number)
       factor_range(q, number, a, lda, t, triangles, memory);
