@@ -1,7 +1,7 @@
 // Products and sums of two sparse matrices.
-#include "platform/core/services.h"
 #include "src/sparse/row_view.h"
 #include "tests/sparse/readings.h"
+#include "tests/sparse/result_arrays.h"
 #include "tests/support/failures.h"
 
 namespace {
@@ -21,18 +21,11 @@ bool has_odd_blocks(const form& how) {
   return how.format == storage_format::bsr && (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
 }
 
-// The three arrays of a sparse product, as stages hand them on.
 template <class T, class I>
-struct result_of_stages {
-  using call = calls<T, I>;
-
-  ~result_of_stages() {
-    ozr_serv_free(row_start);
-    ozr_serv_free(col_index);
-    ozr_serv_free(values);
-  }
-
+struct result_of_stages : result_arrays<T, I> {
   int run(const held_matrix<T, I>& a, const held_matrix<T, I>& b, std::int32_t stage) {
+    using call = calls<T, I>;
+    auto& [base, row_start, col_index, values] = static_cast<result_arrays<T, I>&>(*this);
     const row_view<I> left(*a.handle), right(*b.handle);
     const I m = a->storage->rows, n = b->storage->columns, a_base = a.how.base, b_base = b.how.base;
     if (a.how.format == storage_format::csr) {
@@ -49,22 +42,8 @@ struct result_of_stages {
   dense<T> as_dense(const held_matrix<T, I>& a, const held_matrix<T, I>& b) const {
     const std::int64_t n = a.how.block_size;
     const bool by_columns = a->storage->block_layout && b->storage->block_layout;
-    dense<T> c(a->rows * n, b->columns * n);
-    for (std::int64_t row = 0; row < a->rows; ++row) {
-      for (std::int64_t p = row_start[row] - base; p < row_start[row + 1] - base; ++p) {
-        for (std::int64_t i = 0; i < n * n; ++i) {
-          const std::int64_t r = by_columns ? i % n : i / n, k = by_columns ? i / n : i % n;
-          c(row * n + r, (col_index[p] - base) * n + k) += values[p * n * n + i];
-        }
-      }
-    }
-    return c;
+    return result_arrays<T, I>::as_dense(a->rows, b->columns, n, by_columns);
   }
-
-  I base = 1;
-  I* row_start = nullptr;
-  I* col_index = nullptr;
-  T* values = nullptr;
 };
 
 template <class Kind>
@@ -93,12 +72,7 @@ TYPED_TEST(SparseResults, ProductsComeInStages) {
           ASSERT_EQ(c.run(held_a, held_b, stage), 0);
           EXPECT_EQ(c.col_index != nullptr, stage != 91);
           EXPECT_EQ(c.values != nullptr, stage == 90 || stage == 92);
-          // A caller may sort the columns before it asks for the values.
-          if (stage == 93 || stage == 94) {
-            for (std::int64_t row = 0; row < held_a->rows; ++row) {
-              std::sort(c.col_index + c.row_start[row] - c.base, c.col_index + c.row_start[row + 1] - c.base);
-            }
-          }
+          if (stage == 93 || stage == 94) c.sort_columns(held_a->rows);
         }
         ASSERT_EQ(c.as_dense(held_a, held_b), product(a, b));
       }

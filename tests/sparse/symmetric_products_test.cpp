@@ -1,7 +1,7 @@
 // Products whose result is symmetric: A A' and A B A', sparse and dense. Only upper triangles are compared.
-#include "platform/core/services.h"
 #include "src/sparse/row_view.h"
 #include "tests/sparse/readings.h"
+#include "tests/sparse/result_arrays.h"
 #include "tests/support/failures.h"
 
 namespace {
@@ -28,14 +28,10 @@ dense<T> upper(dense<T> matrix, std::int64_t block_size = 1) {
 
 // Arrays that stages hand on, for the product of a matrix and its conjugate transpose.
 template <class T, class I>
-struct staged_result {
+struct staged_result : result_arrays<T, I> {
   using call = calls<T, I>;
-
-  ~staged_result() {
-    ozr_serv_free(row_start);
-    ozr_serv_free(col_index);
-    ozr_serv_free(values);
-  }
+  using result_arrays<T, I>::base, result_arrays<T, I>::row_start, result_arrays<T, I>::col_index,
+      result_arrays<T, I>::values;
 
   int syrk(std::int32_t stage, std::int32_t op, const held_matrix<T, I>& a, const held_matrix<T, I>& t) {
     const row_view<I> left(*a.handle), right(*t.handle);
@@ -67,23 +63,8 @@ struct staged_result {
   }
 
   dense<T> as_dense(std::int64_t rows, std::int64_t n, bool by_columns) const {
-    dense<T> c(rows * n, rows * n);
-    for (std::int64_t row = 0; row < rows; ++row) {
-      for (std::int64_t p = row_start[row] - base; p < row_start[row + 1] - base; ++p) {
-        EXPECT_GE(col_index[p] - base, row);
-        for (std::int64_t i = 0; i < n * n; ++i) {
-          const std::int64_t r = by_columns ? i % n : i / n, k = by_columns ? i / n : i % n;
-          c(row * n + r, (col_index[p] - base) * n + k) += values[p * n * n + i];
-        }
-      }
-    }
-    return c;
+    return result_arrays<T, I>::as_dense(rows, rows, n, by_columns);
   }
-
-  I base = 0;
-  I* row_start = nullptr;
-  I* col_index = nullptr;
-  T* values = nullptr;
 };
 
 const std::vector<std::int32_t> stages_of_results[] = {{90}, {91, 92}};
@@ -160,13 +141,7 @@ TYPED_TEST(SymmetricProducts, AroundASparseMatrixComeInStages) {
               const budget_scope scope(budget);
               budget = 10 - budget;
               ASSERT_EQ(c.sypr(stage, op, held_a, held_t, reading, b), 0);
-              if (stage == 93 || stage == 94) {
-                const std::int64_t rows = expected.rows / n;
-                for (std::int64_t row = 0; row < rows; ++row) {
-                  std::sort(c.col_index + c.row_start[row] - c.base,
-                            c.col_index + c.row_start[row + 1] - c.base);
-                }
-              }
+              if (stage == 93 || stage == 94) c.sort_columns(expected.rows / n);
             }
             SCOPED_TRACE(testing::Message()
                          << how << ", operation " << op << ", fill " << fill << ", diagonal " << diagonal);
