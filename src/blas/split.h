@@ -31,7 +31,7 @@ inline constexpr std::int64_t least_work = 1 << 18, least_lines = 4;
 // a thread, so that a fast thread helps a slow one; more would cost too much, as kernels copy the operands of
 // each piece.
 constexpr std::int64_t pieces_for_work(std::int64_t work, std::int64_t threads) {
-  constexpr std::int64_t large_work = 1 << 25;
+  constexpr std::int64_t large_work = 1 << 27;
   if (threads == 1) return 1;
   const std::int64_t most = work / (2 * threads) >= large_work ? 2 * threads : threads;
   return std::clamp<std::int64_t>(work / least_work, 1, most);

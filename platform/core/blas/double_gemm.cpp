@@ -1,0 +1,360 @@
+// General products of doubles, real and complex, on processors with 512-bit vectors. They take the place of
+// OpenBLAS's from the size on where its special code for small products ends, and are faster there by a tenth
+// for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.)
+//
+// Blocks of op(A) and op(B) are copied into panels: a few lines side by side, rows of A or columns of B, one
+// step of the inner dimension after the other. A kernel multiplies one panel of each and keeps the sums in
+// registers. The block of A stays in the second cache meanwhile, the panel of B in the first.
+#include <algorithm>
+#include <atomic>
+#include <complex>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "include/ozr/blas.h"
+#include "platform/core/blas/compact.h"
+#include "platform/core/core.h"
+#include "platform/core/services.h"
+
+// Vectors never cross a call: all that takes them is inlined into a function for processors that have them.
+#pragma GCC diagnostic ignored "-Wpsabi"
+#define OZR_INLINE [[gnu::always_inline]] inline
+
+namespace ozr_core {
+namespace {
+
+using compact::element;
+using compact::reals;
+
+constexpr int lanes = 8;
+typedef double vector __attribute__((vector_size(8 * lanes)));
+typedef int64_t places __attribute__((vector_size(8 * lanes)));
+
+// Sums for some rows and columns of C. They fill 24 of the 32 registers.
+template <class T>
+struct tile {
+  static constexpr int parts = element<T>::parts;  // real, imaginary
+  static constexpr int vectors = parts == 1 ? 3 : 2, columns = parts == 1 ? 8 : 6, rows = vectors * lanes;
+
+  vector sums[parts][columns][vectors] = {};
+};
+
+// Sizes of the blocks and of a panel of B, in bytes. Eight threads at once share the last cache for their
+// blocks of B.
+constexpr int64_t most_of_a = 480 << 10, most_of_b = 1920 << 10, longest_panel = 30 << 10;
+
+// A matrix whose element (line, l) stands at data[line * across + l * along].
+template <class T>
+struct lines {
+  const T* data;
+  int64_t across, along;
+  bool conjugated;
+
+  OZR_INLINE lines from(int64_t line, int64_t l) const {
+    return {data + line * across + l * along, across, along, conjugated};
+  }
+};
+
+// Turns eight vectors: x[i][j] becomes x[j][i].
+OZR_INLINE void transpose(vector (&x)[lanes]) {
+  const auto exchange = [&](int i, int j, places first, places second) __attribute__((always_inline)) {
+    const vector low = x[i], high = x[j];
+    x[i] = __builtin_shuffle(low, high, first);
+    x[j] = __builtin_shuffle(low, high, second);
+  };
+  for (const int i : {0, 1, 2, 3})
+    exchange(i, i + 4, places{0, 1, 2, 3, 8, 9, 10, 11}, places{4, 5, 6, 7, 12, 13, 14, 15});
+  for (const int i : {0, 1, 4, 5})
+    exchange(i, i + 2, places{0, 1, 8, 9, 4, 5, 12, 13}, places{2, 3, 10, 11, 6, 7, 14, 15});
+  for (const int i : {0, 2, 4, 6})
+    exchange(i, i + 1, places{0, 8, 2, 10, 4, 12, 6, 14}, places{1, 9, 3, 11, 5, 13, 7, 15});
+}
+
+// Copies `count` lines into panels of `width`, each `inner` steps long. Zeros fill the last one. Real and
+// imaginary parts of a step stand apart.
+template <int width, class T>
+OZR_INLINE void pack(lines<T> from, int64_t count, int64_t inner, double* to) {
+  constexpr int parts = element<T>::parts;
+  const double signs[] = {1, from.conjugated ? -1.0 : 1.0};
+  for (; count > 0; count -= width, from = from.from(width, 0), to += inner * parts * width) {
+    int64_t l = 0;
+    if (parts == 1 && from.along == 1 && count >= width) {
+      for (; l + lanes <= inner; l += lanes) {
+        for (int w = 0; w < width; w += lanes) {
+          vector square[lanes];
+          for (int i = 0; i < lanes; ++i) std::memcpy(&square[i], from.from(w + i, l).data, sizeof square[i]);
+          transpose(square);
+          for (int i = 0; i < lanes; ++i) std::memcpy(to + (l + i) * width + w, &square[i], sizeof square[i]);
+        }
+      }
+    }
+    for (; l < inner; ++l) {
+      double* const step = to + l * parts * width;
+      if (count < width) std::fill_n(step, parts * width, 0.0);
+      const int used = static_cast<int>(std::min<int64_t>(width, count));
+      const double* const line = reals(from.from(0, l).data);
+      const int64_t next = from.across * parts;
+      for (int part = 0; part < parts; ++part) {
+        for (int w = 0; w < used; ++w) step[part * width + w] = signs[part] * line[w * next + part];
+      }
+    }
+  }
+}
+
+// Adds the product of a panel of A and one of B.
+template <class T>
+OZR_INLINE void multiply(int64_t inner, const double* a, const double* b, tile<T>& c) {
+  constexpr int parts = c.parts, vectors = c.vectors, ahead = 8 * parts * c.rows;
+  for (int64_t l = 0; l < inner; ++l, a += parts * c.rows, b += parts * c.columns) {
+    vector rows[parts][vectors];
+#pragma GCC unroll 8
+    for (int part = 0; part < parts; ++part) {
+#pragma GCC unroll 8
+      for (int v = 0; v < vectors; ++v) {
+        const double* const from = a + (part * vectors + v) * lanes;
+        rows[part][v] = *reinterpret_cast<const vector*>(from);
+        __builtin_prefetch(from + ahead);
+      }
+    }
+#pragma GCC unroll 8
+    for (int j = 0; j < c.columns; ++j) {
+#pragma GCC unroll 8
+      for (int v = 0; v < vectors; ++v) {
+        c.sums[0][j][v] += rows[0][v] * b[j];
+        if constexpr (parts == 2) {
+          const double im = b[c.columns + j];
+          c.sums[1][j][v] += rows[0][v] * im;
+          c.sums[0][j][v] -= rows[1][v] * im;
+          c.sums[1][j][v] += rows[1][v] * b[j];
+        }
+      }
+    }
+  }
+}
+
+// The part of C that a tile belongs to.
+template <class T>
+struct target {
+  T* data;
+  int64_t ld, rows, columns;
+  T alpha, beta;
+
+  // Calls for the lines of memory that a tile will be stored to.
+  OZR_INLINE void prefetch() const {
+#pragma GCC unroll 8
+    for (int j = 0; j < tile<T>::columns; ++j) {
+#pragma GCC unroll 8
+      for (int i = 0; i < tile<T>::rows * static_cast<int>(sizeof(T)); i += 64) {
+        __builtin_prefetch(reinterpret_cast<const char*>(data + j * ld) + i, 1);
+      }
+    }
+  }
+};
+
+// C := alpha sums + beta C for a whole tile.
+OZR_INLINE void store_tile(const tile<double>& from, const target<double>& c) {
+#pragma GCC unroll 8
+  for (int j = 0; j < from.columns; ++j) {
+#pragma GCC unroll 8
+    for (int v = 0; v < from.vectors; ++v) {
+      double* const to = c.data + j * c.ld + v * lanes;
+      vector value = c.alpha * from.sums[0][j][v];
+      if (c.beta != 0) {
+        vector before;
+        std::memcpy(&before, to, sizeof before);
+        value += c.beta * before;
+      }
+      std::memcpy(to, &value, sizeof value);
+    }
+  }
+}
+
+OZR_INLINE void store_tile(const tile<ozr_complex16>& from, const target<ozr_complex16>& c) {
+  const double alpha_re = c.alpha.real(), alpha_im = c.alpha.imag(), beta_re = c.beta.real(),
+               beta_im = c.beta.imag();
+#pragma GCC unroll 8
+  for (int j = 0; j < from.columns; ++j) {
+#pragma GCC unroll 8
+    for (int v = 0; v < from.vectors; ++v) {
+      ozr_complex16* const to = c.data + j * c.ld + v * lanes;
+      vector re = alpha_re * from.sums[0][j][v] - alpha_im * from.sums[1][j][v];
+      vector im = alpha_re * from.sums[1][j][v] + alpha_im * from.sums[0][j][v];
+      vector pairs[2];
+      if (c.beta != 0.0) {
+        std::memcpy(pairs, to, sizeof pairs);
+        const vector old_re = __builtin_shuffle(pairs[0], pairs[1], places{0, 2, 4, 6, 8, 10, 12, 14});
+        const vector old_im = __builtin_shuffle(pairs[0], pairs[1], places{1, 3, 5, 7, 9, 11, 13, 15});
+        re += beta_re * old_re - beta_im * old_im;
+        im += beta_re * old_im + beta_im * old_re;
+      }
+      pairs[0] = __builtin_shuffle(re, im, places{0, 8, 1, 9, 2, 10, 3, 11});
+      pairs[1] = __builtin_shuffle(re, im, places{4, 12, 5, 13, 6, 14, 7, 15});
+      std::memcpy(to, pairs, sizeof pairs);
+    }
+  }
+}
+
+// The same at the edges of C, which has only a part of the tile.
+template <class T>
+OZR_INLINE void store_edge(const tile<T>& from, const target<T>& c) {
+  const double* const sums = reinterpret_cast<const double*>(from.sums);
+  for (int64_t j = 0; j < c.columns; ++j) {
+    T* const to = c.data + j * c.ld;
+    for (int64_t i = 0; i < c.rows; ++i) {
+      T sum;
+      for (int part = 0; part < from.parts; ++part)
+        reals(&sum)[part] = sums[i + (j + part * from.columns) * from.rows];
+      to[i] = c.beta == T(0) ? c.alpha * sum : c.alpha * sum + c.beta * to[i];
+    }
+  }
+}
+
+// Length of the pieces when n is cut evenly: each but the last a multiple of `unit`, and no longer than
+// `most`, rounded up to one.
+int64_t even_piece(int64_t n, int64_t most, int64_t unit) {
+  const int64_t pieces = (n + most - 1) / most, length = (n + pieces - 1) / pieces;
+  return (length + unit - 1) / unit * unit;
+}
+
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void multiply(const lines<T>& a, const lines<T>& b, const target<T>& c,
+                                                int64_t inner, double* memory) {
+  constexpr int parts = tile<T>::parts, tile_rows = tile<T>::rows, tile_columns = tile<T>::columns;
+  const int64_t steps = even_piece(inner, longest_panel / (tile_columns * sizeof(T)), lanes);
+  const int64_t step_bytes = steps * sizeof(T);
+  const int64_t rows = even_piece(c.rows, most_of_a / step_bytes, tile_rows);
+  const int64_t columns = even_piece(c.columns, most_of_b / step_bytes, tile_columns);
+  double* const panels_a = memory;
+  double* const panels_b = memory + steps * rows * parts;
+  for (int64_t j = 0; j < c.columns; j += columns) {
+    const int64_t width = std::min(columns, c.columns - j);
+    for (int64_t l = 0; l < inner; l += steps) {
+      const int64_t depth = std::min(steps, inner - l);
+      const T beta = l == 0 ? c.beta : T(1);
+      pack<tile_columns>(b.from(j, l), width, depth, panels_b);
+      for (int64_t i = 0; i < c.rows; i += rows) {
+        const int64_t height = std::min(rows, c.rows - i);
+        pack<tile_rows>(a.from(i, l), height, depth, panels_a);
+        for (int64_t jj = 0; jj < width; jj += tile_columns) {
+          for (int64_t ii = 0; ii < height; ii += tile_rows) {
+            const target<T> part = {c.data + i + ii + (j + jj) * c.ld,
+                                    c.ld,
+                                    std::min<int64_t>(tile_rows, height - ii),
+                                    std::min<int64_t>(tile_columns, width - jj),
+                                    c.alpha,
+                                    beta};
+            part.prefetch();
+            tile<T> sums;
+            multiply(depth, panels_a + ii * depth * parts, panels_b + jj * depth * parts, sums);
+            if (part.rows == tile_rows && part.columns == tile_columns) {
+              store_tile(sums, part);
+            } else {
+              store_edge(sums, part);
+            }
+          }
+        }
+      }
+    }
+  }
+}
+
+// Memory for the panels of one call at a time. It is kept for the next call, on whatever thread: fresh pages
+// would cost as much as a small product.
+class panel_memory {
+ public:
+  panel_memory() {
+    thread_local int last = 0;
+    for (int tried = 0; tried < place_count; ++tried, last = (last + 1) % place_count) {
+      if (!all_[last].take()) continue;
+      taken_ = &all_[last];
+      if (!taken_->block) taken_->block = static_cast<double*>(std::aligned_alloc(huge_page, size));
+      return;
+    }
+  }
+  ~panel_memory() {
+    if (taken_) taken_->give_back();
+  }
+  panel_memory(const panel_memory&) = delete;
+
+  // Null when the system refuses memory, or when more calls run at once than there are places.
+  double* block() const { return taken_ ? taken_->block : nullptr; }
+
+  // Frees what no call uses now.
+  static void release() {
+    for (place& idle : all_) {
+      if (!idle.take()) continue;
+      std::free(std::exchange(idle.block, nullptr));
+      idle.give_back();
+    }
+  }
+
+ private:
+  static constexpr int place_count = 256;
+  static constexpr size_t huge_page = size_t{1} << 21, size = 2 * huge_page;
+  static_assert(most_of_a + most_of_b + (1 << 18) < size);  // blocks are rounded up to whole panels
+
+  struct alignas(64) place {
+    std::atomic<bool> taken{false};
+    double* block = nullptr;
+
+    bool take() {
+      return !taken.load(std::memory_order_relaxed) && !taken.exchange(true, std::memory_order_acquire);
+    }
+    void give_back() { taken.store(false, std::memory_order_release); }
+  };
+  static place all_[place_count];
+
+  place* taken_ = nullptr;
+};
+constinit panel_memory::place panel_memory::all_[panel_memory::place_count];
+
+// Whether copying the operands pays. It doesn't for small products, nor for flat ones.
+bool is_worth_panels(int64_t m, int64_t n, int64_t k) {
+  return std::min({m, n, k}) >= 32 && 1.0 * m * n * k > 1e6;
+}
+
+// Answers false when the product is one for OpenBLAS, as are those with invalid arguments.
+template <class T>
+bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+              const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  const bool plain_a = transa == 'N', plain_b = transb == 'N';
+  const auto is_known = [](char trans) { return trans == 'N' || trans == 'T' || trans == 'C'; };
+  if (!is_worth_panels(m, n, k) || alpha == T(0) || !is_known(transa) || !is_known(transb)) return false;
+  if (lda < (plain_a ? m : k) || ldb < (plain_b ? k : n) || ldc < m) return false;
+  if (ozr_serv_cpu_detect() != 7) return false;
+  const panel_memory memory;
+  if (!memory.block()) return false;
+  const lines<T> rows = {a, plain_a ? 1 : lda, plain_a ? lda : 1, transa == 'C'};
+  const lines<T> columns = {b, plain_b ? ldb : 1, plain_b ? 1 : ldb, transb == 'C'};
+  multiply(rows, columns, target<T>{c, ldc, m, n, alpha, beta}, k, memory.block());
+  return true;
+}
+
+char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
+int32_t cblas_code(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 : trans == 'C' ? 113 : 0; }
+
+}  // namespace
+
+void release_panel_memory() { panel_memory::release(); }
+
+}  // namespace ozr_core
+
+// These take the place of OpenBLAS's own. Its kernels remain behind the names of its C interface.
+#define OZR_DOUBLE_GEMM(p, T, scalar, address)                                                               \
+  extern "C" void cblas_##p##gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n,      \
+                                  int64_t k, scalar alpha, const T* a, int64_t lda, const T* b, int64_t ldb, \
+                                  scalar beta, T* c, int64_t ldc);                                           \
+  extern "C" decltype(ozr_blas_##p##gemm) p##gemm_;                                                          \
+  void p##gemm_(const char* transa, const char* transb, const int64_t* m, const int64_t* n,                  \
+                const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,                \
+                const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
+    using namespace ozr_core;                                                                                \
+    const char letter_a = capital(transa), letter_b = capital(transb);                                       \
+    if (multiply(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc)) return;          \
+    constexpr int32_t by_columns = 102;                                                                      \
+    cblas_##p##gemm(by_columns, cblas_code(letter_a), cblas_code(letter_b), *m, *n, *k, address alpha, a,    \
+                    *lda, b, *ldb, address beta, c, *ldc);                                                   \
+  }
+OZR_DOUBLE_GEMM(d, double, double, *)
+OZR_DOUBLE_GEMM(z, ozr_complex16, const ozr_complex16*, )
