@@ -21,6 +21,8 @@ struct dense_lapack {
   decltype(ozr_lapack_dgelqf)* gelqf;
   decltype(ozr_lapack_dorgqr)* orgqr = nullptr;
   decltype(ozr_lapack_dormqr)* ormqr = nullptr;
+  decltype(ozr_lapack_dlatrd)* latrd = nullptr;
+  decltype(ozr_lapack_dlasr3)* lasr3 = nullptr;
 };
 
 // Adds a benchmark of each routine for each order, under its name and the suffix.
@@ -59,6 +61,18 @@ inline bool measure(const dense_lapack& lapack, const std::string& suffix,
        [=](data& d) {
          lapack.ormqr("L", "N", &d.n, &d.n, &d.n, d.vectors.data(), &d.n, d.tau.data(), d.a.data(), &d.n,
                       d.work.data(), &d.length, &d.info);
+       }},
+      {"dlatrd", lapack.latrd != nullptr, true,
+       [=](data& d) {
+         const std::int64_t columns = 32;
+         double* const e = d.work.data() + columns * d.n;
+         lapack.latrd("L", &d.n, &columns, d.a.data(), &d.n, e, d.tau.data(), d.work.data(), &d.n);
+       }},
+      {"dlasr3", lapack.lasr3 != nullptr, false,
+       [=](data& d) {
+         const std::int64_t sequences = 32;
+         lapack.lasr3("L", "V", "F", &d.n, &d.n, &sequences, d.vectors.data(), &d.n, d.a.data(), &d.n,
+                      d.work.data(), nullptr, nullptr);
        }},
   };
   for (const benchmark_of& b : benchmarks) {

@@ -9,15 +9,19 @@ decltype(ozr_lapack_dgeqrf) ozr_lapack_xdgeqrf;
 decltype(ozr_lapack_dgelqf) ozr_lapack_xdgelqf;
 decltype(ozr_lapack_dorgqr) ozr_lapack_xdorgqr;
 decltype(ozr_lapack_dormqr) ozr_lapack_xdormqr;
+decltype(ozr_lapack_dlatrd) ozr_lapack_xdlatrd;
+decltype(ozr_lapack_dlasr3) ozr_lapack_xdlasr3;
 }
 
 namespace {
 
-const bool added = measure({ozr_lapack_dgetrf, ozr_lapack_dpotrf, ozr_lapack_dtrtri, ozr_lapack_dgeqrf,
-                            ozr_lapack_dgelqf, ozr_lapack_dorgqr, ozr_lapack_dormqr},
-                           "", {64, 200, 1000, 3000, 6000}) &&
-                   measure({ozr_lapack_xdgetrf, ozr_lapack_xdpotrf, ozr_lapack_xdtrtri, ozr_lapack_xdgeqrf,
-                            ozr_lapack_xdgelqf, ozr_lapack_xdorgqr, ozr_lapack_xdormqr},
-                           "_sequential", {64, 200, 6000});
+const bool added =
+    measure({ozr_lapack_dgetrf, ozr_lapack_dpotrf, ozr_lapack_dtrtri, ozr_lapack_dgeqrf, ozr_lapack_dgelqf,
+             ozr_lapack_dorgqr, ozr_lapack_dormqr, ozr_lapack_dlatrd, ozr_lapack_dlasr3},
+            "", {64, 200, 1000, 3000, 6000}) &&
+    measure(
+        {ozr_lapack_xdgetrf, ozr_lapack_xdpotrf, ozr_lapack_xdtrtri, ozr_lapack_xdgeqrf, ozr_lapack_xdgelqf,
+         ozr_lapack_xdorgqr, ozr_lapack_xdormqr, ozr_lapack_xdlatrd, ozr_lapack_xdlasr3},
+        "_sequential", {64, 200, 6000});
 
 }  // namespace
