@@ -39,13 +39,14 @@ constexpr rule rules[] = {
     // soon done, wide ones make the products fast.
     {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 32, 256); }},
     {"GETRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
-    // The same for QR. Query 3 asks for the shortest side worth all threads; for long matrices it is shorter.
+    // The same for QR, whose panels take longer and so are narrower. Query 3 asks for the shortest side worth
+    // all threads; for long matrices it is shorter.
     {"GEQRF", 3,
      [](const sizes& s) -> int64_t {
        return std::lround(
            std::sqrt(350.0 * 350 * 350 / static_cast<double>(std::max({s.n1, s.n2, int64_t{1}}))));
      }},
-    {"GEQRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 24, 128); }},
+    {"GEQRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 48, 40, 128); }},
     {"GEQRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
     // them. It is also the largest block in one job, which the third size -3 asks for.
