@@ -32,10 +32,31 @@ struct element_rows {
   }
 };
 
-// The rows of elements that block rows consist of, as far as they lie in the first `width` columns. Of whole
-// blocks the triangle or the diagonal may count.
+// The rows of elements that block rows consist of.
 template <class T, class I>
 struct block_rows {
+  static constexpr bool hot = true;
+  static constexpr int64_t base = 0;
+
+  const operand<T, I>& a;
+
+  template <class Visit>
+  void for_each(int64_t row, const Visit& visit) const {
+    const int64_t n = a.block_size, block_row = row / n, r = row % n;
+    const int64_t step = a.blocks_by_columns ? n : 1;
+    const T* const first = a.values + (a.blocks_by_columns ? r : r * n);
+    for (int64_t p = a.begin(block_row), end = a.end(block_row); p < end; ++p) {
+      const int64_t column = a.column(p) * n;
+      const T* const elements = first + p * a.entry_size;
+      for (int64_t c = 0; c < n; ++c) visit(column + c, elements[c * step]);
+    }
+  }
+};
+
+// The same where not all blocks count: only the first `width` columns, or a triangle or diagonal of whole
+// blocks.
+template <class T, class I>
+struct chosen_block_rows {
   static constexpr bool hot = false;
   static constexpr int64_t base = 0;
 
@@ -88,9 +109,61 @@ constexpr spblas::request request_of(const interpretation& how, bool by_rows, bo
   };
 }
 
+// out := alpha A in + beta out for vectors and blocks of N by N elements. Their products are added up side by
+// side, and joined to elements of the output when the block row ends: that suits both layouts.
+template <int N, class T, class I>
+void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t end) {
+  const operand<T, I>& a = p.a;
+  constexpr int64_t ahead = 512;
+  const auto add_up = [&]<bool ByColumns>() {
+    for (int64_t row = begin; row < end; ++row) {
+      T sums[N][N] = {};
+      for (int64_t q = a.begin(row), last = a.end(row); q < last; ++q) {
+        const T* const block = a.values + q * N * N;
+        const T* const x = p.in + a.column(q) * N;
+        __builtin_prefetch(block + ahead);
+        for (int i = 0; i < N; ++i) {
+          for (int j = 0; j < N; ++j) sums[i][j] += block[i * N + j] * x[ByColumns ? i : j];
+        }
+      }
+      for (int r = 0; r < N; ++r) {
+        T sum(0);
+        for (int c = 0; c < N; ++c) sum += ByColumns ? sums[c][r] : sums[r][c];
+        T& y = p.out[row * N + r];
+        y = p.beta == T(0) ? p.alpha * sum : p.alpha * sum + p.beta * y;
+      }
+    }
+  };
+  a.blocks_by_columns ? add_up.template operator()<true>() : add_up.template operator()<false>();
+}
+
+// False when blocks have another size, or the product is of another kind.
+template <class T, class I>
+bool multiply_by_size(const dense_product<T, I>& p, int64_t begin, int64_t end) {
+  const bool is_plain = p.how.op == ozr::operation::plain && p.how.type == matrix_type::general;
+  if (!is_plain || p.columns != 1 || p.by_rows) return false;
+  switch (p.a.block_size) {
+    case 2:
+      return multiply_small_blocks<2>(p, begin, end), true;
+    case 3:
+      return multiply_small_blocks<3>(p, begin, end), true;
+    case 4:
+      return multiply_small_blocks<4>(p, begin, end), true;
+    case 5:
+      return multiply_small_blocks<5>(p, begin, end), true;
+    case 6:
+      return multiply_small_blocks<6>(p, begin, end), true;
+    case 8:
+      return multiply_small_blocks<8>(p, begin, end), true;
+    default:
+      return false;
+  }
+}
+
 template <class T, class I>
 void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   using enum matrix_type;
+  if (multiply_by_size(p, begin, end)) return;
   const int64_t n = p.a.block_size, rows = p.a.lines * n, columns = p.a.width * n;
   const bool whole_blocks = n > 1 && (p.how.type == block_triangular || p.how.type == block_diagonal);
   const spblas::request ask = request_of(p.how, p.by_rows, whole_blocks);
@@ -105,12 +178,14 @@ void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   if (ask.mirrored && rows != columns) {
     // Only the square part of the matrix has a mirror image. The rest of the output is multiplied by beta.
     const int64_t order = std::min(rows, columns);
-    const block_rows<T, I> square{p.a, order, p.how.type, p.how.lower, p.how.unit};
+    const chosen_block_rows<T, I> square{p.a, order, p.how.type, p.how.lower, p.how.unit};
     run(square, order, transposes(p.how.op) ? columns : rows, {0, order});
   } else if (n == 1) {
     run(element_rows<T, I>{p.a.base, p.a}, columns, rows, {begin, end});
+  } else if (!whole_blocks) {
+    run(block_rows<T, I>{p.a}, columns, rows, {begin * n, end * n});
   } else {
-    run(block_rows<T, I>{p.a, columns, p.how.type, p.how.lower, p.how.unit}, columns, rows,
+    run(chosen_block_rows<T, I>{p.a, columns, p.how.type, p.how.lower, p.how.unit}, columns, rows,
         {begin * n, end * n});
   }
 }
