@@ -88,6 +88,33 @@ const std::vector<step>& steps() {
          const int status = call::transpose_bsr(m, 0, 0, 11, &made);
          return made_handle(status, made);
        }},
+      {"a sum",
+       {csr, bsr},
+       [](auto* m) {
+         call::matrix* made = nullptr;
+         const int status = call::add(12, m, T(2), m, &made);
+         return made_handle(status, made);
+       }},
+      {"a product into a dense matrix",
+       {csr, csc},
+       [](auto* m) {
+         T c[64];
+         constexpr ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, 0, OZR_SPARSE_STORED_DIAGONAL};
+         return call::sp2md(11, general, m, 12, general, m, 1, 0, c, OZR_SPARSE_ROW_MAJOR, 8);
+       }},
+      {"an analysis",
+       {csr, bsr},
+       [](auto* m) {
+         constexpr ozr_sparse_descriptor symmetric = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER,
+                                                      OZR_SPARSE_STORED_DIAGONAL};
+         int status = 0;
+         for (const I expected_calls : {100, 199, 299}) {
+           status |= call::set_mv_hint(m, 12, {OZR_SPARSE_GENERAL, 0, 0}, expected_calls);
+           status |= call::set_mv_hint(m, 10, symmetric, expected_calls);
+           if (status == 0) status = call::optimize(m);
+         }
+         return status;
+       }},
       {"a hint",
        {csr},
        [](auto* m) {
@@ -108,7 +135,7 @@ TEST(Memory, RefusedOnceChangesNothingAndLeaksNothing) {
         const held_matrix<T, I> matrix(model, how);
         const int status = one.run(matrix);
         if (status == 0) return;
-        EXPECT_TRUE(status == 2 || status == 3 || status == -2 || status == -20) << status;
+        EXPECT_TRUE(status == 2 || status == 3 || status == 5 || status == -2 || status == -20) << status;
         EXPECT_EQ((as_dense<T, I>(matrix)), model);
         EXPECT_EQ(one.run(matrix), 0);
       });

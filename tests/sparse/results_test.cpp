@@ -1,4 +1,6 @@
 // Products and sums of two sparse matrices.
+#include <memory>
+
 #include "src/sparse/row_view.h"
 #include "tests/sparse/readings.h"
 #include "tests/sparse/result_arrays.h"
@@ -194,6 +196,77 @@ TYPED_TEST(SparseResults, ProductsIntoDenseMatricesEqualDenseOnes) {
       }
     }
   }
+}
+
+// Whatever fails, all arrays are gone, also those that an earlier stage had made.
+TEST(SparseResults, RefusedMemoryLeavesNothing) {
+  using T = ozr_complex8;
+  using I = std::int32_t;
+  const dense<T> model = random_matrix<T>(8, 8, 3, 1);
+  for (const std::int32_t first_stage : {OZR_SPARSE_WHOLE, OZR_SPARSE_COUNT, OZR_SPARSE_PATTERN}) {
+    for_each_refused_allocation([&] {
+      const held_matrix<T, I> a(model, {});
+      result_of_stages<T, I> c;
+      const auto run = [&] {
+        const int status = c.run(a, a, first_stage);
+        return status != 0 || first_stage == OZR_SPARSE_WHOLE ? status : c.run(a, a, OZR_SPARSE_FINISH);
+      };
+      const int status = run();
+      if (status != 0) {
+        EXPECT_EQ(status, OZR_SPARSE_NO_MEMORY);
+        EXPECT_TRUE(!c.row_start && !c.col_index && !c.values);
+        ASSERT_EQ(run(), 0);
+      }
+      EXPECT_EQ(c.as_dense(a, a), product(model, model));
+    });
+  }
+}
+
+TEST(SparseResults, CallsThatMakeNoSenseAreRefused) {
+  using T = double;
+  using I = std::int64_t;
+  using call = calls<T, I>;
+  const auto matrix = [](std::int64_t rows, std::int64_t columns, const form& how) {
+    return std::make_unique<held_matrix<T, I>>(random_matrix<T>(rows, columns, 2, 1), how);
+  };
+  const form csr = {}, csc = {storage_format::csc}, coo = {storage_format::coo},
+             twos = {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 2},
+             threes = {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 3};
+  const auto wide = matrix(4, 6, csr), tall = matrix(6, 4, csr), by_columns = matrix(4, 6, csc),
+             list = matrix(4, 6, coo), in_twos = matrix(6, 6, twos), in_threes = matrix(6, 6, threes),
+             pattern = matrix(4, 6, csr);
+  pattern->handle->storage->values = nullptr;
+  call::matrix* sum = nullptr;
+  const auto add = [&](std::int32_t op, const auto& a, const auto& b) {
+    return call::add(op, *a, 1, *b, &sum);
+  };
+  EXPECT_EQ(call::add(13, nullptr, 1, *wide, &sum), 1);
+  EXPECT_EQ(call::add(10, *wide, 1, *wide, nullptr), 1);
+  EXPECT_EQ(add(13, wide, wide), 3);
+  EXPECT_EQ(add(10, wide, tall), 3);
+  EXPECT_EQ(add(10, wide, by_columns), 6);
+  EXPECT_EQ(add(10, list, list), 6);
+  EXPECT_EQ(add(10, in_twos, in_threes), 6);
+  EXPECT_EQ(add(10, pattern, wide), 6);
+  EXPECT_EQ(sum, nullptr);
+
+  std::vector<T> c(36, 5.0);
+  const std::vector<T> untouched = c;
+  const auto multiply = [&](const auto& a, const auto& b, std::int32_t a_op = 10, std::int32_t layout = 101,
+                            I ldc = 6, ozr_sparse_descriptor how = general) {
+    return call::sp2md(a_op, how, *a, 10, general, *b, 1, 0, c.data(), layout, ldc);
+  };
+  EXPECT_EQ(call::sp2md(10, general, *wide, 10, general, *tall, 1, 0, nullptr, 103, 6), 1);
+  EXPECT_EQ(multiply(wide, tall, 10, 103), 3);
+  EXPECT_EQ(multiply(wide, tall, 13), 3);
+  EXPECT_EQ(multiply(wide, tall, 10, 101, -1), 3);
+  EXPECT_EQ(multiply(wide, wide), 3);
+  EXPECT_EQ(multiply(wide, tall, 10, 101, 6, {OZR_SPARSE_SYMMETRIC, 40, 50}), 6);
+  EXPECT_EQ(multiply(wide, by_columns), 6);
+  EXPECT_EQ(multiply(list, list), 6);
+  EXPECT_EQ(multiply(pattern, tall), 6);
+  EXPECT_EQ(multiply(in_twos, in_threes), 3);  // 3 block columns meet 2 block rows
+  EXPECT_EQ(c, untouched);
 }
 
 }  // namespace
