@@ -76,7 +76,7 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   if (s.a.block_size == 1) {
     run(element_rows<T, I>{s.a.base, s.a});
   } else {
-    run(block_rows<T, I>{s.a, order, s.how.type, s.how.lower, s.how.unit});
+    run(block_rows<T, I>{s.a});
   }
 }
 
