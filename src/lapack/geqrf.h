@@ -8,7 +8,7 @@ namespace ozr::lapack {
 // The sizes from which threads share the work on a panel. Tests set them to reach all roads with small
 // matrices.
 struct qr_sizes {
-  std::int64_t shared_panel = 1 << 17;  // elements
+  std::int64_t shared_panel = 1 << 19;  // elements
   std::int64_t narrow_panel = 16;       // columns that one thread factors alone
 };
 
