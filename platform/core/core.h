@@ -26,7 +26,4 @@ Function layer_function(const char* format, Parts... parts) {
 int64_t tuned(const char* question, int64_t detail, int64_t answer);
 inline int64_t tuned(const char* question, int64_t answer) { return tuned(question, 0, answer); }
 
-// Frees the memory that general products keep between calls.
-void release_panel_memory();
-
 }  // namespace ozr_core

@@ -194,9 +194,6 @@ int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t s
 }
 
 int32_t ozr_serv_get_fast_mm_status() { return 0; }
-void ozr_serv_free_buffers() {
-  large_blocks.release();
-  ozr_core::release_panel_memory();
-}
+void ozr_serv_free_buffers() { large_blocks.release(); }
 void ozr_serv_thread_free_buffers() { large_blocks.release(); }
 int64_t ozr_serv_mem_stat(int32_t* blocks) { return large_blocks.size(blocks); }

@@ -6,19 +6,20 @@
 // step of the inner dimension after the other. A kernel multiplies one panel of each and keeps the sums in
 // registers. The block of A stays in the second cache meanwhile, the panel of B in the first.
 #include <algorithm>
-#include <atomic>
 #include <complex>
-#include <cstdlib>
 #include <cstring>
-#include <utility>
 
 #include "include/ozr/blas.h"
 #include "platform/core/blas/compact.h"
-#include "platform/core/core.h"
 #include "platform/core/services.h"
 
 // Vectors never cross a call: all that takes them is inlined into a function for processors that have them.
 #pragma GCC diagnostic ignored "-Wpsabi"
+
+// OpenBLAS's memory for copied operands: more than enough, and at hand since the last call.
+extern "C" void* blas_memory_alloc(int);
+extern "C" void blas_memory_free(void* memory);
+
 #define OZR_INLINE [[gnu::always_inline]] inline
 
 namespace ozr_core {
@@ -259,56 +260,6 @@ template <class T>
   }
 }
 
-// Memory for the panels of one call at a time. It is kept for the next call, on whatever thread: fresh pages
-// would cost as much as a small product.
-class panel_memory {
- public:
-  panel_memory() {
-    thread_local int last = 0;
-    for (int tried = 0; tried < place_count; ++tried, last = (last + 1) % place_count) {
-      if (!all_[last].take()) continue;
-      taken_ = &all_[last];
-      if (!taken_->block) taken_->block = static_cast<double*>(std::aligned_alloc(huge_page, size));
-      return;
-    }
-  }
-  ~panel_memory() {
-    if (taken_) taken_->give_back();
-  }
-  panel_memory(const panel_memory&) = delete;
-
-  // Null when the system refuses memory, or when more calls run at once than there are places.
-  double* block() const { return taken_ ? taken_->block : nullptr; }
-
-  // Frees what no call uses now.
-  static void release() {
-    for (place& idle : all_) {
-      if (!idle.take()) continue;
-      std::free(std::exchange(idle.block, nullptr));
-      idle.give_back();
-    }
-  }
-
- private:
-  static constexpr int place_count = 256;
-  static constexpr size_t huge_page = size_t{1} << 21, size = 2 * huge_page;
-  static_assert(most_of_a + most_of_b + (1 << 18) < size);  // blocks are rounded up to whole panels
-
-  struct alignas(64) place {
-    std::atomic<bool> taken{false};
-    double* block = nullptr;
-
-    bool take() {
-      return !taken.load(std::memory_order_relaxed) && !taken.exchange(true, std::memory_order_acquire);
-    }
-    void give_back() { taken.store(false, std::memory_order_release); }
-  };
-  static place all_[place_count];
-
-  place* taken_ = nullptr;
-};
-constinit panel_memory::place panel_memory::all_[panel_memory::place_count];
-
 // Whether copying the operands pays. It doesn't for small products, nor for flat ones.
 bool is_worth_panels(int64_t m, int64_t n, int64_t k) {
   return std::min({m, n, k}) >= 32 && 1.0 * m * n * k > 1e6;
@@ -323,11 +274,11 @@ bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha
   if (!is_worth_panels(m, n, k) || alpha == T(0) || !is_known(transa) || !is_known(transb)) return false;
   if (lda < (plain_a ? m : k) || ldb < (plain_b ? k : n) || ldc < m) return false;
   if (ozr_serv_cpu_detect() != 7) return false;
-  const panel_memory memory;
-  if (!memory.block()) return false;
   const lines<T> rows = {a, plain_a ? 1 : lda, plain_a ? lda : 1, transa == 'C'};
   const lines<T> columns = {b, plain_b ? ldb : 1, plain_b ? 1 : ldb, transb == 'C'};
-  multiply(rows, columns, target<T>{c, ldc, m, n, alpha, beta}, k, memory.block());
+  void* const memory = blas_memory_alloc(0);
+  multiply(rows, columns, target<T>{c, ldc, m, n, alpha, beta}, k, static_cast<double*>(memory));
+  blas_memory_free(memory);
   return true;
 }
 
@@ -335,8 +286,6 @@ char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
 int32_t cblas_code(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 : trans == 'C' ? 113 : 0; }
 
 }  // namespace
-
-void release_panel_memory() { panel_memory::release(); }
 
 }  // namespace ozr_core
 
