@@ -1,8 +1,7 @@
 // Products with a symmetric or Hermitian matrix A, of which one triangle is stored.
 //
-// Each piece computes some lines of C: columns when A stands on the left, else rows. Where C has fewer of
-// them than A has rows, a piece computes whole rows of A B (columns of B A): the diagonal block of A gives
-// one product, the blocks beside it one each, read from the stored triangle as they are or mirrored.
+// C is cut into blocks. A block needs some rows of A, or columns when A stands on the right: a block on the
+// diagonal and the blocks beside it, which are read from the stored triangle as they are or mirrored.
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -26,21 +25,12 @@ template <class Kind, class T>
 void multiply(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha, const T* a,
               std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
   const bool left = where == side::left;
-  const std::int64_t order = left ? m : n, lines = left ? n : m;
-  const std::int64_t work = order * order * lines;
-  if (lines >= order || core::strict_reproducibility()) {
-    return for_slices(lines, work, [&](range own) {
-      const std::int64_t step = left ? ldb : 1, step_c = left ? ldc : 1;
-      Kind::multiply(where, uplo, left ? m : own.size(), left ? own.size() : n, alpha, a, lda,
-                     b + own.begin * step, ldb, beta, c + own.begin * step_c, ldc);
-    });
-  }
-
-  for_slices(order, work, [&](range own) {
-    T* const target = left ? c + own.begin : c + own.begin * ldc;
-    Kind::multiply(where, uplo, left ? own.size() : m, left ? n : own.size(), alpha,
-                   a + own.begin * (lda + 1), lda, left ? b + own.begin : b + own.begin * ldb, ldb, beta,
-                   target, ldc);
+  const std::int64_t order = left ? m : n;
+  for_blocks(m, n, m * n * order, [&](range rows, range columns) {
+    const range own = left ? rows : columns;
+    T* const target = c + rows.begin + columns.begin * ldc;
+    Kind::multiply(where, uplo, rows.size(), columns.size(), alpha, a + own.begin * (lda + 1), lda,
+                   b + rows.begin + columns.begin * ldb, ldb, beta, target, ldc);
     for (const range other : {range{0, own.begin}, range{own.end, order}}) {
       if (other.empty()) continue;
       const std::int64_t row = left ? own.begin : other.begin, column = left ? other.begin : own.begin;
@@ -48,11 +38,11 @@ void multiply(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha
       const transpose form = stored ? transpose::no : Kind::mirror;
       const T* const block = at(form, a, lda, row, column);
       if (left) {
-        core::gemm(form, transpose::no, own.size(), n, other.size(), alpha, block, lda, b + other.begin, ldb,
-                   T(1), target, ldc);
+        core::gemm(form, transpose::no, rows.size(), columns.size(), other.size(), alpha, block, lda,
+                   b + other.begin + columns.begin * ldb, ldb, T(1), target, ldc);
       } else {
-        core::gemm(transpose::no, form, m, own.size(), other.size(), alpha, b + other.begin * ldb, ldb, block,
-                   lda, T(1), target, ldc);
+        core::gemm(transpose::no, form, rows.size(), columns.size(), other.size(), alpha,
+                   b + rows.begin + other.begin * ldb, ldb, block, lda, T(1), target, ldc);
       }
     }
   });
