@@ -1,5 +1,6 @@
-// General matrix-vector products. The output vector is cut into slices of equal length; each part computes
-// its own from the rows or columns of A that belong to it, and applies beta there.
+// General matrix-vector products. Each part takes some columns of A, which lie together in memory, or some
+// rows when there are few columns. Parts that share the output sum it up in private vectors, which are added
+// in the end.
 
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -7,19 +8,16 @@
 #include "src/core/blas.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
+#include "src/runtime/workspace.h"
 
 namespace ozr::blas {
 namespace {
 
-// A shorter output isn't cut. Nor does a part pay for its start with fewer elements of A: a kernel reads that
-// many in some 10 microseconds.
-constexpr std::int64_t shortest_split_output = 200;
-constexpr std::int64_t elements_per_part = 1 << 16;
-
-// Sized by the machine: the caller's thread budget doesn't limit these products.
-std::int64_t parts_for(std::int64_t m, std::int64_t n, std::int64_t outputs) {
-  if (outputs < shortest_split_output) return 1;
-  return std::clamp<std::int64_t>(m * n / elements_per_part, 1, machine_cores());
+// A part pays for its start with so many elements of A: a kernel reads them in some 10 microseconds. Sized by
+// the machine: the caller's thread budget doesn't limit these products.
+std::int64_t parts_for(std::int64_t m, std::int64_t n) {
+  constexpr std::int64_t least_elements = 1 << 16;
+  return std::clamp<std::int64_t>(m * n / least_elements, 1, machine_cores());
 }
 
 }  // namespace
@@ -27,19 +25,39 @@ std::int64_t parts_for(std::int64_t m, std::int64_t n, std::int64_t outputs) {
 template <class T>
 void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, std::int64_t lda, const T* x,
           std::int64_t incx, T beta, T* y, std::int64_t incy) {
-  const bool by_rows = trans == transpose::no;
-  const std::int64_t outputs = by_rows ? m : n;
-  const std::int64_t parts = parts_for(m, n, outputs);
-  if (parts == 1) return core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  const std::int64_t parts = parts_for(m, n);
+  const auto multiply_alone = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
+  if (parts == 1) return multiply_alone();
+
+  constexpr std::int64_t least_columns = 16;
+  const bool plain = trans == transpose::no, by_columns = n >= parts * least_columns;
+  const std::int64_t inputs = plain ? n : m, outputs = plain ? m : n;
+  const auto multiply = [&](range slice, const T* in, T scale, T* out, std::int64_t increment) {
+    const T* const block = by_columns ? a + slice.begin * lda : a + slice.begin;
+    core::gemv(trans, by_columns ? m : slice.size(), by_columns ? slice.size() : n, alpha, block, lda, in,
+               incx, scale, out, increment);
+  };
+
+  if (by_columns != plain) {
+    return parallel_run(parts, [&](std::int64_t part) {
+      const range slice = share(part, parts, outputs);
+      multiply(slice, x, beta, at_slice(y, incy, slice, outputs), incy);
+    });
+  }
+
+  const workspace<T> sums((parts - 1) * outputs);
+  if (!sums) return multiply_alone();
   parallel_run(parts, [&](std::int64_t part) {
-    const range slice = share(part, parts, outputs);
-    T* out = at_slice(y, incy, slice, outputs);
-    if (by_rows) {
-      core::gemv(trans, slice.size(), n, alpha, a + slice.begin, lda, x, incx, beta, out, incy);
+    const range slice = share(part, parts, inputs);
+    const T* const in = at_slice(x, incx, slice, inputs);
+    if (part == 0) {
+      multiply(slice, in, beta, y, incy);
     } else {
-      core::gemv(trans, m, slice.size(), alpha, a + slice.begin * lda, lda, x, incx, beta, out, incy);
+      multiply(slice, in, T(0), sums.data() + (part - 1) * outputs, 1);
     }
   });
+  for (const T* own = sums.begin(); own < sums.end(); own += outputs)
+    core::axpy(outputs, T(1), own, 1, y, incy);
 }
 
 }  // namespace ozr::blas

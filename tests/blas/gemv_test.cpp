@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "ozr/blas.h"
+#include "tests/support/failures.h"
 #include "tests/support/numbers.h"
 
 namespace {
@@ -16,8 +17,8 @@ struct problem {
   std::int64_t m, n, incx, incy;
 };
 
-// Small, and large enough for the output to be cut whether it's short or long; vectors that run backwards.
-constexpr problem problems[] = {{3, 5, 1, 1}, {700, 300, 1, 1}, {300, 700, 2, -1}, {1003, 201, -3, -2}};
+// Small, square, wide, and tall enough to be cut into rows; vectors that run backwards.
+constexpr problem problems[] = {{3, 5, 1, 1}, {700, 300, 1, 1}, {7, 20001, 2, -1}, {9003, 21, -3, -2}};
 
 template <class T>
 void check(gemv_function<T>* gemv) {
@@ -53,6 +54,10 @@ TEST(Gemv, AgreesWithTheSumsWrittenOut) {
   check<double>(ozr_blas_dgemv);
   check<std::complex<float>>(ozr_blas_cgemv);
   check<std::complex<double>>(ozr_blas_zgemv);
+}
+
+TEST(Gemv, WithoutMemoryForPrivateSumsOneThreadServes) {
+  for_each_refused_allocation([] { check<double>(ozr_blas_dgemv); });
 }
 
 }  // namespace
