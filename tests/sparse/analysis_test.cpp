@@ -93,6 +93,40 @@ TYPED_TEST(AnalysedProducts, EqualPlainOnes) {
   }
 }
 
+// Copies and products are shared out among the threads, and come out the same for every budget.
+TYPED_TEST(AnalysedProducts, DontDependOnTheBudget) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  constexpr std::int64_t n = 500, per_row = 40;
+  dense<T> model = random_matrix<T>(n, n, per_row, 3);
+  const std::vector<T> scales = random_numbers<T>(n, 1), x = random_numbers<T>(n, 2);
+  for (std::int64_t i = 0; i < n * n; ++i) model.elements[i] *= scales[i % n];
+  const ozr_sparse_descriptor symmetric = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_UPPER,
+                                           OZR_SPARSE_STORED_DIAGONAL};
+  for (const auto& [how, op] :
+       {std::pair(general, OZR_SPARSE_PLAIN), std::pair(general, OZR_SPARSE_CONJ_TRANSPOSED),
+        std::pair(symmetric, OZR_SPARSE_PLAIN)}) {
+    const dense<T> op_a = read_as(model, how).under(operation{op});
+    const std::vector<T> product = multiply(T(1), op_a, column(x), T{}, column(x)).elements;
+    for (const I expected_calls : {100, 199, 299}) {
+      SCOPED_TRACE(testing::Message()
+                   << "type " << how.type << ", operation " << op << ", expected calls " << expected_calls);
+      std::vector<T> first;
+      for (const int budget : budgets) {
+        const budget_scope scope(budget);
+        announced<T, I> matrix(model, {});
+        ASSERT_EQ(matrix.prepare(op, how, expected_calls), 0);
+        std::vector<T> y(n, not_a_number<T>());
+        ASSERT_EQ(call::mv(op, T(1), matrix, how, x.data(), T{}, y.data()), 0);
+        if (first.empty()) first = y;
+        ASSERT_TRUE(close(y, first, 0)) << "budget " << budget;
+      }
+      EXPECT_TRUE(close(first, product, tolerance<T>(2 * per_row, 40)));
+    }
+  }
+}
+
 // What each kind of announcement leads to: the answers for 64-bit and 32-bit indices, and whether the plan
 // then gets a function.
 TEST(ProductAnalysis, AnswersByKind) {
