@@ -147,71 +147,30 @@ struct lu_smoother {
   void* product_kernel;
 };
 
-// A triangle cut for the scheduled solves and sweeps. Groups are runs of rows, the units that depend on each
-// other; tasks are lists of groups that one thread solves in order; slices are slice_rows rows of a group,
-// packed together. Arrays marked * are owned; the others lie inside of them.
+// Which rows of a triangle can be worked on at the same time. Groups are runs of rows, the units that wait
+// for each other; lanes are lists of groups, each for one thread at a time.
 template <class I>
 struct solve_schedule {
-  I columns;
   I rows;
-  I part_count;  // parts of the analysis' own loops
-  I slice_rows;
   I group_count;
-  I task_count;
+  I lane_count;
 
-  I* group_row_start;
-  I* group_task;  // entry g + 1 is the task of group g
-  I* task_group_start;
-  I* group_list;
-  I* group_list_copy;
-  I* group_arrays;  // * the five above
-  I* group_done;    // * marks that every run along the schedule turns over
-  I* succ_start;
-  I* pred_start;
-  I* walk_range;
-  I* walk_order;
-  I* reduced_offsets_block;  // * succ_start and pred_start
-  I* pred_list;
-  I* succ_list;
-  I* reduced_lists_block;  // * pred_list and succ_list
-  void* work_vector;
-  void* work_vector2;
-  void* work_block;     // * both work vectors
-  I* inner_lower_mask;  // bit k: row k of the slice has an entry in this column
-  I* inner_upper_mask;
-  I* task_first_slice;
-  I* walk_first_slice;
-  I* row_mask_block;  // * the two masks and task_first_slice
-
-  I dense_inner;     // 0: the parts inside a slice are kept by rows
-  I regular_slices;  // 1: all slices are full, with one inner diagonal next to the main one
-  I slice_count;
-
-  I* lower_ptr;           // *
-  I* lower_col;           // *
-  void* lower_val;        // *
-  I* upper_ptr;           // *
-  I* upper_col;           // *
-  void* upper_val;        // *
-  I* lower_outer_width;   // *
-  void* spare_arrays[2];  // *
-  I* upper_outer_ptr;     // * in reverse order of slices
-  I* upper_outer_col;     // *
-  void* upper_outer_val;  // *
-  I* inner_lower_ptr;     // *
-  I* inner_lower_col;     // *
-  void* inner_lower_val;  // *
-  I* inner_upper_ptr;     // *
-  I* inner_upper_col;     // *
-  void* inner_upper_val;  // *
-
-  I* part_marks;
-  I* graph_offsets_block;  // *
-  I* graph_lists_block;    // *
-  std::int64_t busy;       // 1 while a solve uses the counters and the work vectors
-  std::int64_t spare_count;
-  void* temp_buffer;  // *
+  I* group_row_start;  // of an upper triangle from the last row to 0: groups count in the order of a solve
+  I* before_start;     // which groups come before a group in a solve,
+  I* before_list;
+  I* after_start;  // and which after it
+  I* after_list;
+  I* lane_start;
+  I* lane_list;
+  I* group_done;      // marks that every run turns over
+  I* lane_next;       // how far each lane has come, lane_stride apart; -1 while a thread is at work there
+  I* arrays;          // holds all of the above
+  void* work_vector;  // an element for each row
+  std::int64_t busy;  // 1 while a call uses the marks and the work vector
 };
+// Lanes don't share cache lines.
+template <class I>
+inline constexpr std::int64_t lane_stride = 64 / sizeof(I);
 
 // What the analyses of a storage made. It owns every record in it.
 template <class I>
@@ -283,7 +242,7 @@ struct handle {
   std::int32_t processor_class;
   I rows;
   I columns;
-  I slice_rows;   // rows of a slice in a solve schedule; below 1 means 8
+  I unused;
   I layout_code;  // of the storage
 
   sparse::storage<I>* storage;             // of a COO handle: a coo_storage
@@ -306,8 +265,8 @@ inline constexpr sizes sizes_of = {
     sizeof(handle<I>),      offsetof(handle<I>, storage), sizeof(storage<I>),
     sizeof(coo_storage<I>), sizeof(diagonal_record<I>),   sizeof(solve_schedule<I>),
     sizeof(lu_smoother<I>), sizeof(packed_copy<I>),       sizeof(row_partition<I>)};
-static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 448, 112, 56, 8192});
-static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 416, 96, 48, 4096});
+static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 120, 112, 56, 8192});
+static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 112, 96, 48, 4096});
 
 }  // namespace ozr::sparse
 

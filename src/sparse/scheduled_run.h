@@ -1,6 +1,7 @@
-// Runs solves and sweeps along a schedule: groups of rows wait for those that they depend on.
+// Runs solves and sweeps along a schedule: groups of rows begin when those are done that they depend on.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -27,6 +28,7 @@ class schedule_use {
   }
   explicit operator bool() const { return schedule_ != nullptr; }
   solve_schedule<I>* operator->() const { return schedule_; }
+  const solve_schedule<I>& operator*() const { return *schedule_; }
 
  private:
   solve_schedule<I>* schedule_ = nullptr;
@@ -34,39 +36,98 @@ class schedule_use {
 
 enum class direction { down, up };
 
-// Calls update(begin, end) for ranges that cover all rows once. A range begins when those are done that it
-// depends on: lower rows on the way down, higher ones on the way up. Without a schedule one thread does
-// everything.
-//
-// Tasks are claimed in the order in which they depend on each other, and a thread that has claimed one does
-// nothing else until it is done. So there is always one that doesn't wait, on any number of threads.
+// One run along a schedule.
+template <class I>
+class scheduled_run {
+ public:
+  scheduled_run(const solve_schedule<I>& schedule, direction way)
+      : schedule_(schedule),
+        // The last rows come first in the schedule of an upper triangle.
+        in_order_((way == direction::down) == (schedule.group_row_start[0] == 0)),
+        awaited_start_(in_order_ ? schedule.before_start : schedule.after_start),
+        awaited_(in_order_ ? schedule.before_list : schedule.after_list),
+        done_(1 - schedule.group_done[0]),
+        unfinished_lanes_(schedule.lane_count) {
+    for (std::int64_t lane = 0; lane < schedule.lane_count; ++lane)
+      schedule.lane_next[lane * lane_stride<I>] = 0;
+  }
+
+  // Works on the lanes until all are done. A thread has one of its own, and goes to another one when it would
+  // have to wait for long. Nobody waits with a lane in his hands, so any number of threads comes to the end.
+  template <class Update>
+  void work(std::int64_t thread, std::int64_t threads, const Update& update) {
+    const std::int64_t lanes = schedule_.lane_count, patience = threads < lanes ? 1 : 64;
+    std::int64_t looks = 0;
+    backoff wait;
+    // Only a number: what the lanes have written is ordered by the marks, and by the end of the region.
+    while (unfinished_lanes_.load(std::memory_order_relaxed) > 0) {
+      if (advance((thread + looks / patience) % lanes, update)) {
+        looks = 0;
+        wait = {};
+      } else {
+        ++looks;
+        wait.pause();
+      }
+    }
+  }
+
+ private:
+  // Updates the next groups of a lane, as far as they needn't wait. False when there are none.
+  template <class Update>
+  bool advance(std::int64_t lane, const Update& update) {
+    constexpr I taken = -1;
+    const I first = schedule_.lane_start[lane], count = schedule_.lane_start[lane + 1] - first;
+    const std::atomic_ref<I> place(schedule_.lane_next[lane * lane_stride<I>]);
+    const auto group_at = [&](I next) {
+      return schedule_.lane_list[first + (in_order_ ? next : count - 1 - next)];
+    };
+    I next = place.load(std::memory_order_relaxed);
+    if (next == taken || next == finished_ || (next < count && !is_ready(group_at(next))) ||
+        !place.compare_exchange_strong(next, taken, std::memory_order_relaxed)) {
+      return false;
+    }
+    for (; next < count; ++next) {
+      const I group = group_at(next);
+      if (!is_ready(group)) break;
+      const I begin = schedule_.group_row_start[group], end = schedule_.group_row_start[group + 1];
+      update(std::int64_t{std::min(begin, end)}, std::int64_t{std::max(begin, end)});
+      std::atomic_ref(schedule_.group_done[group]).store(done_, std::memory_order_release);
+    }
+    if (next == count) unfinished_lanes_.fetch_sub(1, std::memory_order_relaxed);
+    place.store(next == count ? finished_ : next, std::memory_order_relaxed);
+    return true;
+  }
+
+  // Whether everything is done that the group depends on.
+  bool is_ready(I group) const {
+    for (I p = awaited_start_[group]; p < awaited_start_[group + 1]; ++p) {
+      const std::atomic_ref<I> mark(schedule_.group_done[awaited_[p]]);
+      if (mark.load(std::memory_order_acquire) != done_) return false;
+    }
+    return true;
+  }
+
+  static constexpr I finished_ = -2;
+
+  const solve_schedule<I>& schedule_;
+  const bool in_order_;
+  const I* const awaited_start_;
+  const I* const awaited_;
+  const I done_;  // every run changes all marks from 0 to 1 or back, so nobody has to reset them
+  std::atomic<std::int64_t> unfinished_lanes_;
+};
+
+// Calls update(begin, end) for ranges that cover all rows once, each when the rows are done that it depends
+// on: lower ones on the way down, higher ones on the way up. Without a schedule one thread does everything.
 template <class I, class Update>
 void run_rows(const schedule_use<I>& schedule, direction way, std::int64_t rows, const Update& update) {
-  const std::int64_t threads = thread_budget();
-  if (!schedule || schedule->task_count == 1 || threads == 1) {
+  const std::int64_t threads = schedule ? std::min<std::int64_t>(thread_budget(), schedule->lane_count) : 1;
+  if (threads == 1) {
     if (rows > 0) update(std::int64_t{0}, rows);
     return;
   }
-  const solve_schedule<I>& s = *schedule.operator->();
-  const bool down = way == direction::down;
-  const I* const start = down ? s.pred_start : s.succ_start;
-  const I* const list = down ? s.pred_list : s.succ_list;
-  // Every run changes all marks from 0 to 1 or back, so nobody has to reset them.
-  const I done = 1 - s.group_done[0];
-  parallel_pieces(threads, s.task_count, [&](std::int64_t piece) {
-    const std::int64_t task = down ? piece : s.task_count - 1 - piece;
-    const std::int64_t first = s.task_group_start[task], last = s.task_group_start[task + 1];
-    for (std::int64_t i = 0; i < last - first; ++i) {
-      const std::int64_t group = s.group_list[down ? first + i : last - 1 - i];
-      for (std::int64_t p = start[group]; p < start[group + 1]; ++p) {
-        const std::atomic_ref<I> other(s.group_done[list[p]]);
-        backoff wait;
-        while (other.load(std::memory_order_acquire) != done) wait.pause();
-      }
-      update(std::int64_t{s.group_row_start[group]}, std::int64_t{s.group_row_start[group + 1]});
-      std::atomic_ref(s.group_done[group]).store(done, std::memory_order_release);
-    }
-  });
+  scheduled_run<I> run(*schedule, way);
+  parallel_run(threads, [&](std::int64_t thread) { run.work(thread, threads, update); });
 }
 
 }  // namespace ozr::sparse

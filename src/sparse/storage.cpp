@@ -61,16 +61,7 @@ void release(lu_smoother<I>* smoother) {
 
 template <class I>
 void release(solve_schedule<I>* schedule) {
-  if (!schedule) return;
-  const solve_schedule<I>& s = *schedule;
-  free_all(s.group_arrays, s.group_done, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
-           s.row_mask_block, s.graph_offsets_block, s.graph_lists_block, s.temp_buffer);
-  free_all(s.lower_ptr, s.lower_col, s.lower_val, s.upper_ptr, s.upper_col, s.upper_val);
-  free_all(s.lower_outer_width, s.spare_arrays[0], s.spare_arrays[1]);
-  free_all(s.upper_outer_ptr, s.upper_outer_col, s.upper_outer_val);
-  free_all(s.inner_lower_ptr, s.inner_lower_col, s.inner_lower_val);
-  free_all(s.inner_upper_ptr, s.inner_upper_col, s.inner_upper_val);
-  core::release(schedule);
+  if (schedule) free_all(schedule->arrays, schedule->work_vector, schedule);
 }
 
 template <class I>

@@ -21,7 +21,8 @@ status complete(handle<I>* matrix, const descriptor& how, operand<T, I>& whole) 
   if (matrix->elements != code_of<T>) return status::invalid;
   if (how.fill != fill_mode::lower && how.fill != fill_mode::upper) return status::failed;
   const bool is_symmetric_type = how.type > matrix_type::general && how.type <= matrix_type::block_diagonal;
-  if (!is_symmetric_type && !triangle_of(*matrix, how.fill)) return status::unsupported;
+  const storage<I>* const completed = triangle_of(*matrix, how.fill);
+  if (!is_symmetric_type && !(completed && completed->row_start)) return status::unsupported;
   const T* values = nullptr;
   const status built = ensure_hermitian(*matrix, how.fill, how.diagonal, values);
   if (built != status::success) return built == status::no_memory ? built : status::failed;

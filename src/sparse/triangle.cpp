@@ -218,6 +218,7 @@ status ensure_triangle(handle<I>& matrix, fill_mode fill) {
     record_owner<storage<I>> copy;
     const status built = build_triangle<T>(matrix, fill == fill_mode::lower, copy);
     if (built != status::success) return built;
+    if (place) std::swap(copy->analysis, place->analysis);  // schedules may have come before
     release(std::exchange(place, copy.release()));
     return status::success;
   });

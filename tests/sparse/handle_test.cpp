@@ -212,12 +212,8 @@ TEST(Records, AreFreedWithAllTheyOwn) {
     fill(l.lower_values, l.lower_row_start, l.lower_columns, l.upper_values, l.upper_row_start,
          l.upper_columns, l.work);
     solve_schedule<I>& s = *(a.schedule = new_record<solve_schedule<I>>().release());
-    fill(s.group_arrays, s.group_done, s.reduced_offsets_block, s.reduced_lists_block, s.work_block,
-         s.row_mask_block, s.lower_ptr, s.lower_col, s.lower_val, s.upper_ptr, s.upper_col, s.upper_val,
-         s.lower_outer_width, s.spare_arrays[0], s.spare_arrays[1], s.upper_outer_ptr, s.upper_outer_col,
-         s.upper_outer_val, s.inner_lower_ptr, s.inner_lower_col, s.inner_lower_val, s.inner_upper_ptr,
-         s.inner_upper_col, s.inner_upper_val, s.graph_offsets_block, s.graph_lists_block, s.temp_buffer);
-    s.group_row_start = s.group_arrays;  // inside of it
+    fill(s.arrays, s.work_vector);
+    s.group_row_start = s.arrays;  // inside of it
     return made;
   };
   const ozr_core::allocation_watch watch;

@@ -28,45 +28,121 @@ constexpr ozr_sparse_descriptor symmetric(std::int32_t fill) {
   return {OZR_SPARSE_SYMMETRIC, fill, OZR_SPARSE_STORED_DIAGONAL};
 }
 
-// A grid of points that depend on their neighbours in all three directions. Its planes can follow each other.
-template <class T>
-dense<T> grid() {
-  constexpr std::int64_t x = 9, y = 5, z = 8, n = x * y * z;
-  dense<T> model(n, n);
-  for (std::int64_t i = 0; i < n; ++i) {
-    model(i, i) = T(16);
-    for (const std::int64_t step : {std::int64_t{1}, x, x * y}) {
-      if (i + step >= n || (step == 1 && (i + 1) % x == 0) || (step == x && i / x % y == y - 1)) continue;
-      model(i, i + step) = model(i + step, i) = make<T>(1 + i % 3, i % 2);
+// Which earlier rows each row is connected to. Diagonals outweigh the connections.
+using connections = std::vector<std::vector<std::int64_t>>;
+
+// A grid of points with neighbours in three directions. Its planes can follow each other.
+connections grid() {
+  constexpr std::int64_t x = 20, y = 20, z = 12;
+  connections made(x * y * z);
+  for (std::int64_t i = 0; i < x * y * z; ++i) {
+    if (i >= x * y) made[i].push_back(i - x * y);
+    if (i / x % y > 0) made[i].push_back(i - x);
+    if (i % x > 0) made[i].push_back(i - 1);
+  }
+  return made;
+}
+
+// Connections to anywhere but the rows close by: groups wait for many others.
+connections tangle() {
+  constexpr std::int64_t rows = 6000, nearest = 700, farthest = 1500;
+  connections made(rows);
+  std::mt19937 source(1);
+  for (std::int64_t i = nearest; i < rows; ++i) {
+    std::uniform_int_distribution<std::int64_t> any(std::max<std::int64_t>(0, i - farthest), i - nearest);
+    for (int k = 0; k < 3; ++k) made[i].push_back(any(source));
+  }
+  return made;
+}
+
+// Two handles of one symmetric matrix, for results with and without an analysis. Its rows are in no order,
+// and some are connected twice.
+template <class T, class I>
+struct twins {
+  using call = calls<T, I>;
+
+  explicit twins(const connections& earlier, I base = 0) {
+    rows = static_cast<I>(earlier.size());
+    std::vector<std::vector<std::pair<I, T>>> entries(rows);
+    for (I i = 0; i < rows; ++i) {
+      entries[i].push_back({i, T(2)});
+      for (const std::int64_t other : earlier[i]) {
+        const T value = make<T>((1 + i % 3) / 16.0, i % 2 / 16.0);
+        entries[i].push_back({static_cast<I>(other), value});
+        entries[other].push_back({i, value});
+      }
+    }
+    row_start.push_back(base);
+    for (const auto& row : entries) {
+      for (const auto& [column, value] : row) {
+        col_index.push_back(column + base);
+        values.push_back(value);
+      }
+      row_start.push_back(static_cast<I>(col_index.size()) + base);
+    }
+    for (auto** const matrix : {&plain, &analysed}) {
+      EXPECT_EQ(call::create_csr(matrix, base, rows, rows, row_start.data(), row_start.data() + 1,
+                                 col_index.data(), values.data()),
+                0);
     }
   }
-  return model;
-}
-
-// Connections anywhere: groups depend on many others.
-template <class T>
-dense<T> tangle() {
-  dense<T> model = random_matrix<T>(400, 400, 1.5, 3);
-  for (std::int64_t i = 0; i < model.rows; ++i) {
-    for (std::int64_t j = 0; j < i; ++j) model(i, j) = model(j, i);
-    model(i, i) = T(64);
+  twins(const twins&) = delete;
+  ~twins() {
+    call::destroy(plain);
+    call::destroy(analysed);
   }
-  return model;
-}
-
-template <class T, class I>
-struct announced : held_matrix<T, I> {
-  using call = calls<T, I>;
-  using held_matrix<T, I>::held_matrix;
 
   void prepare_solve(std::int32_t op, const ozr_sparse_descriptor& how, int status = 0) {
-    ASSERT_EQ(call::set_trsv_hint(this->handle, op, how, 100), 0);
-    ASSERT_EQ(call::optimize(this->handle), status);
+    const budget_scope several(4);
+    ASSERT_EQ(call::set_trsv_hint(analysed, op, how, 100), 0);
+    ASSERT_EQ(call::optimize(analysed), status);
   }
   void prepare_step(const ozr_sparse_descriptor& how, int status = 0) {
-    ASSERT_EQ(call::set_symgs_hint(this->handle, OZR_SPARSE_PLAIN, how, 100), 0);
-    ASSERT_EQ(call::optimize(this->handle), status);
+    const budget_scope several(4);
+    ASSERT_EQ(call::set_symgs_hint(analysed, OZR_SPARSE_PLAIN, how, 100), 0);
+    ASSERT_EQ(call::optimize(analysed), status);
   }
+
+  void expect_equal_solves(std::int32_t fill) {
+    const std::vector<T> b = whole_numbers<T>(rows, 1);
+    for (const std::int32_t diagonal : {OZR_SPARSE_STORED_DIAGONAL, OZR_SPARSE_UNIT_DIAGONAL}) {
+      for (const std::int32_t op : transpositions) {
+        std::vector<T> expected = nans<T>(rows), y = nans<T>(rows);
+        ASSERT_EQ(call::trsv(op, alpha, plain, triangle(fill, diagonal), b.data(), expected.data()), 0);
+        ASSERT_EQ(call::trsv(op, alpha, analysed, triangle(fill, diagonal), b.data(), y.data()), 0);
+        ASSERT_TRUE(close(y, expected, tolerance<T>(rows, magnitude(expected))))
+            << "fill " << fill << ", diagonal " << diagonal << ", operation " << op;
+      }
+    }
+  }
+
+  void expect_equal_steps(std::int32_t fill) {
+    const std::vector<T> b = whole_numbers<T>(rows, 1), start = whole_numbers<T>(rows, 2);
+    for (const T factor : {alpha, T{}}) {
+      std::vector<T> results[2], products[2];
+      for (const int k : {0, 1}) {
+        auto* const matrix = k == 0 ? plain : analysed;
+        std::vector<T> x = start, once = start, y = nans<T>(rows);
+        ASSERT_EQ(call::symgs(OZR_SPARSE_PLAIN, matrix, symmetric(fill), factor, b.data(), once.data()), 0);
+        ASSERT_EQ(
+            call::symgs_mv(OZR_SPARSE_PLAIN, matrix, symmetric(fill), factor, b.data(), x.data(), y.data()),
+            0);
+        ASSERT_EQ(x, once);
+        results[k] = x;
+        products[k] = y;
+      }
+      ASSERT_TRUE(close(results[1], results[0], tolerance<T>(rows, magnitude(results[0]))))
+          << "fill " << fill;
+      ASSERT_TRUE(close(products[1], products[0], tolerance<T>(rows, magnitude(products[0]))));
+    }
+  }
+
+  const T alpha = make<T>(2, 1);
+  I rows;
+  std::vector<I> row_start, col_index;
+  std::vector<T> values;
+  typename call::matrix* plain = nullptr;
+  typename call::matrix* analysed = nullptr;
 };
 
 template <class Kind>
@@ -76,135 +152,79 @@ TYPED_TEST_SUITE(AnalysedSolves, all_kinds);
 // Every announcement finds what the ones before it have left, and every call must come out as on a handle
 // without any.
 TYPED_TEST(AnalysedSolves, EqualPlainOnesForEveryBudget) {
-  using T = typename TypeParam::element;
   using I = typename TypeParam::index;
-  using call = calls<T, I>;
-  const T alpha = make<T>(2, 1);
-  int scheduled = 0;
-  for (const dense<T>& model : {grid<T>(), tangle<T>()}) {
-    const std::int64_t n = model.rows;
-    const std::vector<T> b = whole_numbers<T>(n, 1), start = whole_numbers<T>(n, 2);
-    for (const std::int32_t base : {0, 1}) {
-      const form how = {storage_format::csr, base, OZR_SPARSE_ROW_MAJOR, 1, base == 1};
-      const held_matrix<T, I> plain(model, how);
-      announced<T, I> matrix(model, how);
-      const auto expect_all_calls = [&] {
-        for (const int budget : budgets) {
-          const budget_scope scope(budget);
-          for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
-            for (const std::int32_t diagonal : {OZR_SPARSE_STORED_DIAGONAL, OZR_SPARSE_UNIT_DIAGONAL}) {
-              for (const std::int32_t op : transpositions) {
-                // With ones on the diagonal numbers would grow without an end: the right-hand side starts
-                // late.
-                const bool down = (fill == OZR_SPARSE_LOWER) == (op == OZR_SPARSE_PLAIN);
-                std::vector<T> x = b;
-                if (diagonal == OZR_SPARSE_UNIT_DIAGONAL) {
-                  for (std::int64_t i = 0; i < n; ++i) x[i] = (down ? i : n - 1 - i) < n - 30 ? T{} : b[i];
-                }
-                std::vector<T> expected = nans<T>(n), y = nans<T>(n);
-                ASSERT_EQ(call::trsv(op, alpha, plain, triangle(fill, diagonal), x.data(), expected.data()),
-                          0);
-                ASSERT_EQ(call::trsv(op, alpha, matrix, triangle(fill, diagonal), x.data(), y.data()), 0);
-                ASSERT_TRUE(close(y, expected, tolerance<T>(n, magnitude(expected))))
-                    << "budget " << budget << ", fill " << fill << ", diagonal " << diagonal << ", operation "
-                    << op;
-              }
-            }
-          }
-          for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER, OZR_SPARSE_FULL}) {
-            for (const T factor : {alpha, T{}}) {
-              std::vector<T> expected = start, x = start, product = nans<T>(n), y = nans<T>(n);
-              const auto step = [&](auto& of, std::vector<T>& iterate, std::vector<T>& out) {
-                std::vector<T> once = iterate;
-                ASSERT_EQ(call::symgs(OZR_SPARSE_PLAIN, of, symmetric(fill), factor, b.data(), once.data()),
-                          0);
-                ASSERT_EQ(call::symgs_mv(OZR_SPARSE_PLAIN, of, symmetric(fill), factor, b.data(),
-                                         iterate.data(), out.data()),
-                          0);
-                ASSERT_EQ(once, iterate);
-              };
-              step(plain, expected, product);
-              step(matrix, x, y);
-              ASSERT_TRUE(close(x, expected, tolerance<T>(n, 8))) << "budget " << budget << ", fill " << fill;
-              ASSERT_TRUE(close(y, product, tolerance<T>(n, 64)));
-            }
-          }
-        }
-      };
-      const budget_scope several(4);
-      for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
-        for (const std::int32_t diagonal : {OZR_SPARSE_UNIT_DIAGONAL, OZR_SPARSE_STORED_DIAGONAL}) {
-          for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(fill, diagonal));
-        }
-        const storage<I>* const copy = triangle_of(*matrix.handle, fill_mode{fill});
-        ASSERT_NE(copy, nullptr);
-        scheduled += copy->analysis->schedule && copy->analysis->schedule->task_count > 1;
-        expect_all_calls();
-        if (this->HasFatalFailure()) return;
+  for (const auto& connect : {grid, tangle}) {
+    twins<typename TypeParam::element, I> matrix(connect(), connect == grid);
+    const auto expect_equal_results = [&] {
+      for (const int budget : budgets) {
+        SCOPED_TRACE(testing::Message() << "budget " << budget);
+        const budget_scope scope(budget);
+        for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) matrix.expect_equal_solves(fill);
+        for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER, OZR_SPARSE_FULL})
+          matrix.expect_equal_steps(fill);
       }
-      for (const std::int32_t fill : {OZR_SPARSE_FULL, OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
-        matrix.prepare_step(symmetric(fill));
+    };
+    for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
+      for (const std::int32_t diagonal : {OZR_SPARSE_UNIT_DIAGONAL, OZR_SPARSE_STORED_DIAGONAL}) {
+        for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(fill, diagonal));
       }
-      expect_all_calls();
+      const storage<I>* const made = triangle_of(*matrix.analysed, fill_mode{fill});
+      ASSERT_NE(made, nullptr);
+      // Rows without connections lie between those that have to wait when the tangle is solved backwards.
+      EXPECT_EQ(made->analysis->schedule != nullptr, connect == grid || fill == OZR_SPARSE_LOWER);
+      expect_equal_results();
       if (this->HasFatalFailure()) return;
     }
+    for (const std::int32_t fill : {OZR_SPARSE_FULL, OZR_SPARSE_LOWER, OZR_SPARSE_UPPER})
+      matrix.prepare_step(symmetric(fill));
+    expect_equal_results();
+    if (this->HasFatalFailure()) return;
   }
-  EXPECT_GE(scheduled, 4);  // the grid, at least
 }
 
-// Threads that solve and sweep with one handle share its schedules, or do without.
+// Where each row waits for the one before it a schedule would only cost time.
+TEST(AnalysedSolves, LeaveChainsToOneThread) {
+  connections chain(5000);
+  for (std::size_t i = 1; i < chain.size(); ++i) chain[i] = {static_cast<std::int64_t>(i) - 1};
+  twins<double, std::int64_t> matrix(chain);
+  matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_LOWER));
+  EXPECT_EQ(matrix.analysed->lower_storage->analysis->schedule, nullptr);
+  matrix.expect_equal_solves(OZR_SPARSE_LOWER);
+}
+
+// Threads that solve and sweep with one handle share its schedule, or do without.
 TEST(AnalysedSolves, ServeSeveralThreadsAtOnce) {
-  using call = calls<double, std::int64_t>;
-  const dense<double> model = grid<double>();
-  const std::int64_t n = model.rows;
-  announced<double, std::int64_t> matrix(model, {});
-  const std::vector<double> b = whole_numbers<double>(n, 1);
-  std::vector<double> expected[2] = {b, b}, swept(n);
-  for (const std::int32_t op : transpositions)
-    call::trsv(op, 1, matrix, triangle(OZR_SPARSE_LOWER), b.data(), expected[op - OZR_SPARSE_PLAIN].data());
-  call::symgs(OZR_SPARSE_PLAIN, matrix, symmetric(OZR_SPARSE_LOWER), 0, b.data(), swept.data());
-  {
-    const budget_scope several(4);
-    for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(OZR_SPARSE_LOWER));
-    matrix.prepare_step(symmetric(OZR_SPARSE_LOWER));
-  }
-  const auto use = [&](int seed) {
-    const budget_scope more_threads_than_cores(3 + seed);
-    std::vector<double> y(n);
-    for (int i = seed; i < 300; ++i) {
-      const int which = i % 3;
-      if (which == 2) {
-        call::symgs(OZR_SPARSE_PLAIN, matrix, symmetric(OZR_SPARSE_LOWER), 0, b.data(), y.data());
-      } else {
-        call::trsv(transpositions[which], 1, matrix, triangle(OZR_SPARSE_LOWER), b.data(), y.data());
-      }
-      if (!close(y, which == 2 ? swept : expected[which], tolerance<double>(n, 8))) return false;
+  twins<double, std::int64_t> matrix(grid());
+  for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(OZR_SPARSE_LOWER));
+  matrix.prepare_step(symmetric(OZR_SPARSE_LOWER));
+  const auto use = [&](int budget) {
+    const budget_scope scope(budget);
+    for (int i = 0; i < 60; ++i) {
+      matrix.expect_equal_solves(OZR_SPARSE_LOWER);
+      matrix.expect_equal_steps(OZR_SPARSE_LOWER);
     }
-    return true;
   };
-  bool other_is_right = false;
-  std::thread other([&] { other_is_right = use(0); });
-  EXPECT_TRUE(use(1));
+  std::thread other([&] { use(3); });
+  use(8);
   other.join();
-  EXPECT_TRUE(other_is_right);
 }
 
 // A unit diagonal needn't be stored. A failed analysis takes nothing from the others.
 TEST(AnalysedSolves, RefuseToDivideByWhatIsNotThere) {
   using call = calls<double, std::int32_t>;
-  dense<double> model = grid<double>();
-  model(7, 7) = 0;
-  const std::int64_t n = model.rows;
-  announced<double, std::int32_t> matrix(model, {});
-  const std::vector<double> b = whole_numbers<double>(n, 1);
-  std::vector<double> expected(n), y(n);
+  twins<double, std::int32_t> matrix(grid());
+  for (std::int32_t p = matrix.row_start[7]; p < matrix.row_start[8]; ++p) {
+    if (matrix.col_index[p] == 7) matrix.values[p] = 0;
+  }
   const ozr_sparse_descriptor unit = triangle(OZR_SPARSE_UPPER, OZR_SPARSE_UNIT_DIAGONAL);
-  ASSERT_EQ(call::trsv(10, 1, matrix, unit, b.data(), expected.data()), 0);
-  matrix.prepare_solve(10, unit);
-  matrix.prepare_solve(10, triangle(OZR_SPARSE_UPPER), 3);
-  matrix.prepare_step(symmetric(OZR_SPARSE_UPPER), 3);
-  ASSERT_EQ(call::trsv(10, 1, matrix, unit, b.data(), y.data()), 0);
-  EXPECT_TRUE(close(y, expected, 0));
+  const std::vector<double> b = whole_numbers<double>(matrix.rows, 1);
+  std::vector<double> expected(matrix.rows), y(matrix.rows);
+  ASSERT_EQ(call::trsv(OZR_SPARSE_PLAIN, 1, matrix.plain, unit, b.data(), expected.data()), 0);
+  matrix.prepare_solve(OZR_SPARSE_PLAIN, unit);
+  matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_UPPER), OZR_SPARSE_INVALID);
+  matrix.prepare_step(symmetric(OZR_SPARSE_UPPER), OZR_SPARSE_INVALID);
+  ASSERT_EQ(call::trsv(OZR_SPARSE_PLAIN, 1, matrix.analysed, unit, b.data(), y.data()), 0);
+  EXPECT_TRUE(close(y, expected, tolerance<double>(matrix.rows, magnitude(expected))));
 }
 
 TYPED_TEST(AnalysedSolves, DivideByDiagonals) {
@@ -216,8 +236,8 @@ TYPED_TEST(AnalysedSolves, DivideByDiagonals) {
   for (std::int64_t i = 0; i < n; ++i) model(i, i) = make<T>(30, 10);
   const T alpha = make<T>(2, 1);
   const std::vector<T> x = whole_numbers<T>(ldx * sides, 1);
-  const announced<T, I> single(model, {});
-  const announced<T, I> blocks(model, {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 3});
+  const held_matrix<T, I> single(model, {});
+  const held_matrix<T, I> blocks(model, {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 3});
   for (const std::int32_t diagonal : {OZR_SPARSE_UNIT_DIAGONAL, OZR_SPARSE_STORED_DIAGONAL}) {
     for (const std::int32_t op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED}) {
       SCOPED_TRACE(testing::Message() << "diagonal " << diagonal << ", operation " << op);
@@ -261,7 +281,7 @@ TEST(AnalysedSolves, SmoothAsWithoutAnAnalysis) {
     for (std::int64_t j = i / 4 * 4; j < i / 4 * 4 + 4; ++j) model(i, j) = i == j ? 32 : 0;
     inverses[i * 4 + i % 4] = 1.0 / 32;
   }
-  const announced<double, std::int64_t> matrix(model, {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 4});
+  const held_matrix<double, std::int64_t> matrix(model, {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 4});
   const std::vector<double> b = whole_numbers<double>(n, 1);
   const auto step = [&] {
     std::vector<double> x = whole_numbers<double>(n + 4, 2);
@@ -279,7 +299,8 @@ TEST(AnalysedSolves, SmoothAsWithoutAnAnalysis) {
 
 // What each kind of announcement is answered.
 TEST(SolveAnalysis, AnswersByKind) {
-  const dense<double> model = grid<double>();
+  dense<double> model = random_matrix<double>(12, 12, 3, 1);
+  for (std::int64_t i = 0; i < 12; ++i) model(i, i) = 64;
   const held_matrix<double, std::int64_t> rows(model, {});
   const held_matrix<double, std::int64_t> blocks(model, {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 2});
   using function = int(handle<std::int64_t>*, plan_node<std::int64_t>*);
@@ -321,27 +342,26 @@ TEST(SolveAnalysis, AnswersByKind) {
 
 TEST(SolveAnalysis, SurvivesRefusedMemory) {
   using call = calls<double, std::int64_t>;
-  const dense<double> model = grid<double>();
-  const std::int64_t n = model.rows;
-  const std::vector<double> b = whole_numbers<double>(n, 1);
-  std::vector<double> solution(n), expected(n), inverses(n * 2, 0.0);
-  const held_matrix<double, std::int64_t> plain(model, {});
-  call::trsv(11, 1, plain, triangle(OZR_SPARSE_LOWER), b.data(), expected.data());
-  for_each_refused_allocation([&] {
-    const budget_scope several(2);
-    const held_matrix<double, std::int64_t> rows(model, {}),
-        blocks(model, {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 2});
-    call::set_trsv_hint(rows, 11, triangle(OZR_SPARSE_LOWER), 100);
-    call::set_symgs_hint(rows, 10, symmetric(OZR_SPARSE_FULL), 100);
-    call::set_trsm_hint(blocks, 10, {26, 0, 50}, OZR_SPARSE_COLUMN_MAJOR, 1, 100);
-    call::set_lu_smoother_hint(blocks, 10, general, 100);
-    for (auto* const matrix : {rows.handle, blocks.handle}) {
-      const int status = call::optimize(matrix);
-      EXPECT_TRUE(status == 0 || status == 2) << status;
-    }
-    ASSERT_EQ(call::trsv(11, 1, rows, triangle(OZR_SPARSE_LOWER), b.data(), solution.data()), 0);
-    EXPECT_TRUE(close(solution, expected, tolerance<double>(n, 8)));
-  });
+  dense<double> model = random_matrix<double>(12, 12, 3, 1);
+  for (std::int64_t i = 0; i < 12; ++i) model(i, i) = 64;
+  constexpr std::int64_t for_handles = 6;
+  for_each_refused_allocation(
+      [&] {
+        twins<double, std::int64_t> matrix(tangle());
+        const held_matrix<double, std::int64_t> blocks(model,
+                                                       {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 2});
+        const budget_scope several(2);
+        call::set_trsv_hint(matrix.analysed, OZR_SPARSE_TRANSPOSED, triangle(OZR_SPARSE_LOWER), 100);
+        call::set_symgs_hint(matrix.analysed, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL), 100);
+        call::set_trsm_hint(blocks, OZR_SPARSE_PLAIN, {26, 0, 50}, OZR_SPARSE_COLUMN_MAJOR, 1, 100);
+        call::set_lu_smoother_hint(blocks, OZR_SPARSE_PLAIN, general, 100);
+        for (auto* const each : {matrix.analysed, blocks.handle}) {
+          const int status = call::optimize(each);
+          EXPECT_TRUE(status == OZR_SPARSE_SUCCESS || status == OZR_SPARSE_NO_MEMORY) << status;
+        }
+        matrix.expect_equal_solves(OZR_SPARSE_LOWER);
+      },
+      for_handles);
 }
 
 }  // namespace

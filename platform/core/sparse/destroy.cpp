@@ -32,14 +32,8 @@ void free_copy(packed_copy<I>* copy) {
 }
 
 template <class I>
-void free_schedule(solve_schedule<I>* s) {
-  if (!s) return;
-  free_all(s->group_arrays, s->group_done, s->reduced_offsets_block, s->reduced_lists_block, s->work_block,
-           s->row_mask_block, s->lower_ptr, s->lower_col, s->lower_val, s->upper_ptr, s->upper_col,
-           s->upper_val, s->lower_outer_width, s->spare_arrays[0], s->spare_arrays[1], s->upper_outer_ptr,
-           s->upper_outer_col, s->upper_outer_val, s->inner_lower_ptr, s->inner_lower_col, s->inner_lower_val,
-           s->inner_upper_ptr, s->inner_upper_col, s->inner_upper_val, s->graph_offsets_block,
-           s->graph_lists_block, s->temp_buffer, s);
+void free_schedule(solve_schedule<I>* schedule) {
+  if (schedule) free_all(schedule->arrays, schedule->work_vector, schedule);
 }
 
 template <class I>

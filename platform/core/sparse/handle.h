@@ -35,7 +35,6 @@ status make_handle(element_code elements, storage_format format, const Storage& 
   made->processor_class = processor_class();
   made->rows = matrix.rows;
   made->columns = matrix.columns;
-  made->slice_rows = 8;
   made->storage = reinterpret_cast<storage<I>*>(own);
   *result = made;
   return status::success;

@@ -1,4 +1,7 @@
 // Solves and sweeps row by row, for matrices that an analysis has prepared.
+//
+// In most matrices a row needs its neighbour, and nothing can be done at the same time as that. So what the
+// neighbour doesn't matter for comes first, and its result stays in a register: it costs one multiplication.
 #include "platform/core/sparse/kernels.h"
 
 namespace ozr_core {
@@ -6,45 +9,52 @@ namespace {
 
 using namespace ozr::sparse;
 
-// rest - sum of the row's entries times x. The neighbour of the diagonal comes last: its x is the last one to
-// be ready.
 template <class T, class I>
-T subtract_lower(const triangle_rows<T, I>& rows, int64_t row, const T* x, T rest) {
-  for (int64_t p = rows.begin(row), end = rows.end(row); p < end; ++p)
-    rest -= rows.values[p] * x[rows.column(p)];
-  return rest;
+T add_up(const triangle_rows<T, I>& rows, int64_t begin, int64_t end, const T* x) {
+  T sum{};
+  for (int64_t p = begin; p < end; ++p) sum += rows.values[p] * x[rows.column(p)];
+  return sum;
 }
 template <class T, class I>
-T subtract_upper(const triangle_rows<T, I>& rows, int64_t row, const T* x, T rest) {
-  for (int64_t p = rows.end(row), begin = rows.begin(row); p-- > begin;)
-    rest -= rows.values[p] * x[rows.column(p)];
-  return rest;
+T add_up(const triangle_rows<T, I>& rows, int64_t row, const T* x) {
+  return add_up(rows, rows.begin(row), rows.end(row), x);
+}
+
+template <bool Down, bool Relaxes, class T, class I>
+void substitute(const row_update<T, I>& u, int64_t begin, int64_t end) {
+  const triangle_rows<T, I> rows = Down ? u.lower : u.upper;
+  T neighbour{};
+  for (int64_t step = 0; step < end - begin; ++step) {
+    const int64_t row = Down ? begin + step : end - 1 - step;
+    int64_t first = rows.begin(row), last = rows.end(row);
+    const int64_t nearest = Down ? last - 1 : first;
+    const int64_t before = Down ? row - 1 : row + 1;
+    const bool is_chained = first < last && rows.column(nearest) == before;
+    if (is_chained) {
+      Down ? --last : ++first;
+      // Results are the same wherever the range begins.
+      if (step == 0) neighbour = u.out[before];
+    }
+    const T scale = u.inverse ? u.inverse[row] : T(1);
+    const T rest = u.alpha * u.in[row] - add_up(rows, first, last, u.out);
+    T result = (Relaxes ? rest - add_up(u.upper, row, u.out) : rest) * scale;
+    if (is_chained) result -= rows.values[nearest] * scale * neighbour;
+    if (Relaxes) u.rest[row] = is_chained ? rest - rows.values[nearest] * neighbour : rest;
+    u.out[row] = neighbour = result;
+  }
 }
 
 template <class T, class I>
-void update(const row_update<T, I>& job, int64_t begin, int64_t end) {
-  const row_update<T, I> u = job;
-  const auto divided = [&](int64_t row, T rest) { return u.inverse ? rest * u.inverse[row] : rest; };
+void update(const row_update<T, I>& u, int64_t begin, int64_t end) {
   switch (u.rule) {
     case row_rule::solve_lower:
-      for (int64_t row = begin; row < end; ++row)
-        u.out[row] = divided(row, subtract_lower(u.lower, row, u.out, u.alpha * u.in[row]));
-      break;
+      return substitute<true, false>(u, begin, end);
     case row_rule::solve_upper:
-      for (int64_t row = end; row-- > begin;)
-        u.out[row] = divided(row, subtract_upper(u.upper, row, u.out, u.alpha * u.in[row]));
-      break;
+      return substitute<false, false>(u, begin, end);
     case row_rule::relax:
-      for (int64_t row = begin; row < end; ++row) {
-        // What lies above doesn't wait for the row before.
-        const T above = subtract_upper(u.upper, row, u.out, T{});
-        u.rest[row] = subtract_lower(u.lower, row, u.out, u.in[row]);
-        u.out[row] = divided(row, u.rest[row] + above);
-      }
-      break;
+      return substitute<true, true>(u, begin, end);
     case row_rule::add_lower:
-      for (int64_t row = begin; row < end; ++row) u.out[row] -= subtract_lower(u.lower, row, u.in, T{});
-      break;
+      for (int64_t row = begin; row < end; ++row) u.out[row] += add_up(u.lower, row, u.in);
   }
 }
 

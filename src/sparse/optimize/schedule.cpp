@@ -1,141 +1,152 @@
-// Neighbouring rows form groups, and each group knows the earlier ones that it depends on. Neighbouring
-// groups then form tasks as far as no other task can start earlier for it: in a grid these are the lines of
-// each plane, so that planes follow each other as in a pipeline.
+// Neighbouring rows form groups, and groups have levels: each depends on groups of lower levels alone. In a
+// grid the groups of a level lie one behind the other across its planes. Every level is shared out among the
+// lanes in the same proportions, so that a lane goes through the planes at about the same place: what its
+// rows need was mostly computed by the same thread.
 #include "src/sparse/optimize/schedule.h"
 
 #include <algorithm>
 #include <numeric>
 
+#include "src/runtime/topology.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
 
 namespace ozr::sparse {
 namespace {
 
-// For each group a sorted list of others. There are no values.
+// For each group a list of others. There are no values.
 template <class I>
 using link_list = line_arrays<I, float>;
 
-// Numbers the groups, and tells each row which one it belongs to. A group ends where the next rows don't need
-// its last one at once; shorter groups would cost more than they save.
+// The rows of a triangle by their places in the order of a solve: each depends on earlier ones.
 template <class I>
-I cut_groups(const triangle_pattern<I>& upper, std::int64_t rows, I* group_of) {
-  constexpr std::int64_t least_rows = 8, near = 5;
-  I group = 0;
-  std::int64_t length = 0;
-  bool is_linked = false;  // the group's rows depend on each other
-  group_of[0] = 0;
-  for (std::int64_t row = 1; row < rows; ++row) {
-    ++length;
-    const std::int64_t first = upper.begin(row - 1);
-    const bool is_needed = first < upper.end(row - 1);
-    const bool goes_on = is_needed ? upper.column(first) <= row + near : !is_linked;
-    if (!goes_on && length >= least_rows) {
-      ++group;
-      length = 0;
-      is_linked = false;
-    } else {
-      is_linked |= is_needed;
+struct solve_order {
+  const triangle_pattern<I>& triangle;
+  bool is_lower;
+  std::int64_t rows;
+
+  // Calls visit(earlier place) for what the row at this place depends on.
+  template <class Visit>
+  void for_each_earlier(std::int64_t place, const Visit& visit) const {
+    const std::int64_t row = is_lower ? place : rows - 1 - place;
+    for (std::int64_t p = triangle.begin(row), end = triangle.end(row); p < end; ++p) {
+      const std::int64_t column = triangle.column(p);
+      if (column < rows) visit(is_lower ? column : rows - 1 - column);
     }
-    group_of[row] = group;
   }
-  return group + 1;
-}
+};
+
+template <class I>
+struct row_groups {
+  static constexpr std::int64_t least_rows = 32;
+
+  workspace<I> of_place, level;
+  std::int64_t count = 0, levels = 0;
+
+  explicit row_groups(std::int64_t rows) : of_place(rows), level(rows) {}
+  explicit operator bool() const { return of_place && level; }
+  double width() const { return static_cast<double>(count) / static_cast<double>(levels); }
+
+  // A row joins the group before it when neither has to wait longer for that, or not much longer while the
+  // group is so short that it would cost more than it saves.
+  void cut(const solve_order<I>& order, std::int64_t longest) {
+    I group = 0;
+    std::int64_t length = 0;
+    level[0] = 0;
+    levels = 1;
+    for (std::int64_t place = 0; place < order.rows; ++place) {
+      I own = 0;
+      bool is_linked = false;
+      order.for_each_earlier(place, [&](std::int64_t earlier) {
+        const I other = of_place[earlier];
+        if (other == group) {
+          is_linked = true;
+        } else {
+          own = std::max<I>(own, level[other] + 1);
+        }
+      });
+      I& current = level[group];
+      const I slack = length < least_rows;
+      const bool joins = length < longest && own <= current + slack && (is_linked || own >= current - slack);
+      if (joins) {
+        current = std::max(current, own);
+      } else {
+        level[group + 1] = is_linked ? std::max<I>(own, current + 1) : own;
+        ++group;
+        length = 0;
+      }
+      levels = std::max<std::int64_t>(levels, level[group] + 1);
+      of_place[place] = group;
+      ++length;
+    }
+    count = group + 1;
+  }
+};
 
 // The groups that each group depends on.
 template <class I>
-status link_groups(const triangle_pattern<I>& lower, const I* group_of, const I* group_row_start,
-                   std::int64_t groups, link_list<I>& links) {
-  const std::int64_t parts = result_parts(groups);
-  const result_marks<I> marks(parts, groups);
+status link_groups(const solve_order<I>& order, const row_groups<I>& groups, const I* start,
+                   link_list<I>& links) {
+  const std::int64_t parts = result_parts(groups.count);
+  const result_marks<I> marks(parts, groups.count);
   if (!marks) return status::no_memory;
-  const result_request pattern = decode_stage(OZR_SPARSE_PATTERN, false);
-  return run_two_pass(pattern, parts, groups, 0, 1, links,
+  return run_two_pass(decode_stage(OZR_SPARSE_PATTERN, false), parts, groups.count, 0, 1, links,
                       [&](std::int64_t part, const range& own, const sparse_result<float, I>& to) {
                         I* const seen = marks.of_part(part);
+                        const bool counts = to.pass == result_pass::count;
                         for (std::int64_t group = own.begin; group < own.end; ++group) {
-                          const bool counts = to.pass == result_pass::count;
                           const I first = counts ? static_cast<I>(-2 - group) : to.row_start[group];
                           I next = counts ? 0 : first;
-                          for (std::int64_t row = group_row_start[group]; row < group_row_start[group + 1];
-                               ++row) {
-                            for (std::int64_t p = lower.begin(row), end = lower.end(row); p < end; ++p) {
-                              const I other = group_of[lower.column(p)];
-                              if (other == group || (counts ? seen[other] == first : seen[other] >= first))
-                                continue;
-                              seen[other] = counts ? first : next;
-                              if (!counts) to.col_index[next] = other;
-                              ++next;
-                            }
-                          }
-                          if (counts) {
-                            to.row_start[group + 1] = next;
-                          } else {
-                            std::sort(to.col_index + first, to.col_index + next);
-                          }
+                          const auto add = [&](std::int64_t earlier) {
+                            const I other = groups.of_place[earlier];
+                            if (other == group || (counts ? seen[other] == first : seen[other] >= first))
+                              return;
+                            seen[other] = counts ? first : next;
+                            if (!counts) to.col_index[next] = other;
+                            ++next;
+                          };
+                          for (I place = start[group]; place < start[group + 1]; ++place)
+                            order.for_each_earlier(place, add);
+                          if (counts) to.row_start[group + 1] = next;
                         }
                       });
 }
 
-// Gives each group a task, and returns how many there are. Every group depends on its own task and on lower
-// ones alone.
+// Where each lane's part of the list begins. The list holds the groups of each lane by levels.
 template <class I>
-I chain_tasks(const link_list<I>& links, std::int64_t groups, I* task_of, I* order, I* level_start) {
-  // All that a group depends on has a lower level.
-  const auto for_each_link = [&](std::int64_t group, const auto& visit) {
-    for (I p = links.row_start[group]; p < links.row_start[group + 1]; ++p) visit(links.col_index[p]);
-  };
-  I* const level = task_of;
-  std::fill_n(level_start, groups + 1, I{0});
-  for (std::int64_t group = 0; group < groups; ++group) {
-    level[group] = 0;
-    for_each_link(group, [&](I other) { level[group] = std::max<I>(level[group], level[other] + 1); });
-    ++level_start[level[group] + 1];
-  }
-  std::partial_sum(level_start, level_start + groups + 1, level_start);
-  for (std::int64_t group = 0; group < groups; ++group)
-    order[level_start[level[group]]++] = static_cast<I>(group);
+void fill_lanes(const row_groups<I>& groups, std::int64_t lanes, I* lane_start, I* list, I* level_start,
+                I* by_level) {
+  std::fill_n(level_start, groups.levels + 1, I{0});
+  for (std::int64_t group = 0; group < groups.count; ++group) ++level_start[groups.level[group] + 1];
+  std::partial_sum(level_start, level_start + groups.levels + 1, level_start);
+  for (std::int64_t group = 0; group < groups.count; ++group)
+    by_level[level_start[groups.level[group]]++] = static_cast<I>(group);
 
-  I tasks = 0;
-  std::fill_n(task_of, groups, I{-1});
-  for (std::int64_t i = 0; i < groups; ++i) {
-    const I group = order[i];
-    I task = group > 0 ? task_of[group - 1] : I{-1};
-    for_each_link(group, [&](I other) {
-      if (task_of[other] > task) task = -1;
-    });
-    task_of[group] = task >= 0 ? task : tasks++;
-  }
-  return tasks;
-}
-
-// Leaves one link from each task to a group of another one: to the last group there. That one is done last on
-// the way down, and waits first on the way up.
-template <class I>
-void keep_last_link_per_task(link_list<I>& links, std::int64_t groups, const I* task_of) {
   I next = 0;
-  I first = 0;
-  for (std::int64_t group = 0; group < groups; ++group) {
-    const I last = links.row_start[group + 1];
-    for (I p = first; p < last; ++p) {
-      const I other = links.col_index[p], task = task_of[other];
-      const bool is_last = p + 1 == last || task_of[links.col_index[p + 1]] != task;
-      if (is_last && task != task_of[group]) links.col_index[next++] = other;
+  for (std::int64_t lane = 0; lane < lanes; ++lane) {
+    lane_start[lane] = next;
+    I first = 0;
+    for (std::int64_t level = 0; level < groups.levels; ++level) {
+      const I last = level_start[level];  // the sort has moved it to the level's end
+      const range own = share(lane, lanes, last - first);
+      next = static_cast<I>(std::copy(by_level + first + own.begin, by_level + first + own.end, list + next) -
+                            list);
+      first = last;
     }
-    first = last;
-    links.row_start[group + 1] = next;
   }
+  lane_start[lanes] = next;
 }
 
-// Puts arrays into a record that owns them as one block.
+// Several arrays in one block.
 template <class I>
 class joined_arrays {
  public:
   explicit joined_arrays(std::int64_t size) : block_(storage_array<I>(size)), next_(block_.data()) {}
   explicit operator bool() const { return static_cast<bool>(block_); }
+  I* add(std::int64_t count) { return std::exchange(next_, next_ + count); }
   I* add(const I* from, std::int64_t count) {
-    I* const place = next_;
-    next_ = std::copy_n(from, count, place);
+    I* const place = add(count);
+    std::copy_n(from, count, place);
     return place;
   }
   I* release_to_owner() { return block_.release_to_owner(); }
@@ -148,65 +159,65 @@ class joined_arrays {
 }  // namespace
 
 template <class I>
-status make_schedule(const triangle_pattern<I>& lower, const triangle_pattern<I>& upper, std::int64_t rows,
+status make_schedule(const triangle_pattern<I>& triangle, bool is_lower, std::int64_t rows,
                      std::int64_t element_size, record_owner<solve_schedule<I>>& result) {
-  const workspace<I> group_of(rows);
-  record_owner<solve_schedule<I>> made = new_record<solve_schedule<I>>();
-  if (!group_of || !made) return status::no_memory;
-  solve_schedule<I>& s = *made;
-  s.rows = static_cast<I>(rows);
-  s.group_count = cut_groups(upper, rows, group_of.data());
-  const std::int64_t groups = s.group_count;
+  if (rows < 1) return status::success;
+  const std::int64_t lanes = machine_cores();
+  const solve_order<I> order = {triangle, is_lower, rows};
+  row_groups<I> groups(rows);
+  if (!groups) return status::no_memory;
+  // Long groups cost less, short ones let more threads in.
+  constexpr std::int64_t longest = 512, shortest = 128;
+  groups.cut(order, longest);
+  if (groups.width() < 2.0 * static_cast<double>(lanes)) groups.cut(order, shortest);
+  if (groups.width() < 2 || rows / groups.count < groups.least_rows) return status::success;
 
-  const workspace<I> row_start(groups + 1), task_of(groups), order(groups), task_start(groups + 1);
-  if (!row_start || !task_of || !order || !task_start) return status::no_memory;
-  for (std::int64_t row = rows; row-- > 0;) row_start[group_of[row]] = static_cast<I>(row);
-  row_start[groups] = s.rows;
-
+  const std::int64_t count = groups.count;
+  const workspace<I> start(count + 1), level_start(groups.levels + 1), by_level(count);
+  if (!start || !level_start || !by_level) return status::no_memory;
+  for (std::int64_t place = rows; place-- > 0;) start[groups.of_place[place]] = static_cast<I>(place);
+  start[count] = static_cast<I>(rows);
   link_list<I> before, after;
-  const status linked = link_groups(lower, group_of.data(), row_start.data(), groups, before);
+  const status linked = link_groups(order, groups, start.data(), before);
   if (linked != status::success) return linked;
-  s.task_count = chain_tasks(before, groups, task_of.data(), order.data(), task_start.data());
-  keep_last_link_per_task(before, groups, task_of.data());
-  const row_view<I> links(groups, groups, 0, before.row_start.data(), before.col_index.data());
+  const row_view<I> links(count, count, 0, before.row_start.data(), before.col_index.data());
   const status mirrored =
       transpose_arrays<I, float>(links, nullptr, false, repeated_entries::in_stored_order, 1, after);
   if (mirrored != status::success) return mirrored;
 
-  // The groups of each task, in ascending order.
-  std::fill_n(task_start.data(), groups + 1, I{0});
-  for (const I task : task_of) ++task_start[task + 1];
-  std::partial_sum(task_start.begin(), task_start.end(), task_start.begin());
-  for (std::int64_t group = 0; group < groups; ++group)
-    order[task_start[task_of[group]]++] = static_cast<I>(group);
-  std::copy_backward(task_start.begin(), task_start.end() - 1, task_start.end());
-  task_start[0] = 0;
-
-  const std::int64_t link_count = before.row_start[groups];
-  joined_arrays<I> group_arrays(3 * groups + 2), offsets(2 * groups + 2), lists(2 * link_count);
-  workspace<I> marks = storage_array<I>(groups);
+  const std::int64_t link_count = before.row_start[count];
+  record_owner<solve_schedule<I>> made = new_record<solve_schedule<I>>();
+  joined_arrays<I> arrays(lanes * lane_stride<I> + (lanes + 1) + 3 * (count + 1) + 2 * link_count +
+                          2 * count);
   workspace<char> work = storage_array<char>(rows * element_size);
-  if (!group_arrays || !offsets || !lists || !marks || !work) return status::no_memory;
-  s.group_row_start = group_arrays.add(row_start.data(), groups + 1);
-  s.task_group_start = group_arrays.add(task_start.data(), groups + 1);
-  s.group_list = group_arrays.add(order.data(), groups);
-  s.pred_start = offsets.add(before.row_start.data(), groups + 1);
-  s.succ_start = offsets.add(after.row_start.data(), groups + 1);
-  s.pred_list = lists.add(before.col_index.data(), link_count);
-  s.succ_list = lists.add(after.col_index.data(), link_count);
-  std::fill_n(marks.data(), groups, I{0});
-  s.group_arrays = group_arrays.release_to_owner();
-  s.reduced_offsets_block = offsets.release_to_owner();
-  s.reduced_lists_block = lists.release_to_owner();
-  s.group_done = marks.release_to_owner();
-  s.work_vector = s.work_block = work.release_to_owner();
+  if (!made || !arrays || !work) return status::no_memory;
+  solve_schedule<I>& s = *made;
+  s.rows = static_cast<I>(rows);
+  s.group_count = static_cast<I>(count);
+  s.lane_count = static_cast<I>(lanes);
+  s.lane_next = arrays.add(lanes * lane_stride<I>);
+  s.lane_start = arrays.add(lanes + 1);
+  s.lane_list = arrays.add(count);
+  fill_lanes(groups, lanes, s.lane_start, s.lane_list, level_start.data(), by_level.data());
+  s.group_row_start = arrays.add(start.data(), count + 1);
+  if (!is_lower) {
+    std::transform(start.begin(), start.end(), s.group_row_start, [&](I place) { return s.rows - place; });
+  }
+  s.before_start = arrays.add(before.row_start.data(), count + 1);
+  s.before_list = arrays.add(before.col_index.data(), link_count);
+  s.after_start = arrays.add(after.row_start.data(), count + 1);
+  s.after_list = arrays.add(after.col_index.data(), link_count);
+  s.group_done = arrays.add(count);
+  std::fill_n(s.group_done, count, I{0});
+  s.arrays = arrays.release_to_owner();
+  s.work_vector = work.release_to_owner();
   result = std::move(made);
   return status::success;
 }
 
-#define OZR_INSTANTIATE(w, I)                                                                         \
-  template status make_schedule(const triangle_pattern<I>&, const triangle_pattern<I>&, std::int64_t, \
-                                std::int64_t, record_owner<solve_schedule<I>>&);
+#define OZR_INSTANTIATE(w, I)                                                                 \
+  template status make_schedule(const triangle_pattern<I>&, bool, std::int64_t, std::int64_t, \
+                                record_owner<solve_schedule<I>>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse

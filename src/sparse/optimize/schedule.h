@@ -6,10 +6,11 @@
 
 namespace ozr::sparse {
 
-// The schedule of a matrix whose two triangles mirror each other; columns without a row are ignored. The work
-// space holds an element of this size for each row.
+// The schedule of a square triangle, which serves the transposed one as well. Columns without a row are
+// ignored. The work space holds an element of this size for each row. Null when the rows have to wait for
+// each other too often.
 template <class I>
-status make_schedule(const triangle_pattern<I>& lower, const triangle_pattern<I>& upper, std::int64_t rows,
+status make_schedule(const triangle_pattern<I>& triangle, bool is_lower, std::int64_t rows,
                      std::int64_t element_size, record_owner<solve_schedule<I>>& result);
 
 }  // namespace ozr::sparse

@@ -1,6 +1,6 @@
 // Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for one
-// thread; for several, a schedule tells which rows can be worked on at the same time. Schedules are made for
-// completed triangles, so that one serves the solves in both directions and the sweeps.
+// thread; for several, a schedule tells which rows can be worked on at the same time. That of a triangle
+// serves solves in both directions and sweeps.
 #include <algorithm>
 
 #include "ozr/lapack.h"
@@ -67,7 +67,7 @@ status solve_triangle(const handle<I>& matrix, const plan_node<I>& plan, const d
   const storage<I>* const completed = triangle_of(matrix, how.fill);
   const schedule_use<I> schedule(schedule_of(completed));
   const bool transposed = plan.op != operation::plain;
-  const storage<I>& from = schedule || transposed ? *completed : *matrix.storage;
+  const storage<I>& from = transposed ? *completed : *matrix.storage;
   const bool lower = (how.fill == fill_mode::lower) != transposed;
   row_update<T, I> update = split_rows<T>(from);
   update.rule = lower ? row_rule::solve_lower : row_rule::solve_upper;
@@ -175,21 +175,19 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
   return status::success;
 }
 
-// Makes sure that a storage has its schedule. One that has to pay for itself isn't kept where little work can
-// be done at the same time.
+// Makes sure that a storage has the schedule for one triangle of the matrix, unless threads would only wait
+// for each other.
 template <class I>
-status ensure_schedule(const handle<I>& matrix, storage<I>& of, bool has_to_pay) {
-  if (schedule_of(&of) || of.rows < 1) return status::success;
-  if (!ensure_analysis_block(of)) return status::no_memory;
+status ensure_schedule(const handle<I>& matrix, bool is_lower, storage<I>& keeper) {
+  if (schedule_of(&keeper)) return status::success;
+  if (!ensure_analysis_block(keeper)) return status::no_memory;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    const row_update<T, I> rows = split_rows<T>(of);
+    const row_update<T, I> rows = split_rows<T>(*matrix.storage);
     record_owner<solve_schedule<I>> made;
-    const status done = make_schedule<I>(rows.lower, rows.upper, of.rows, sizeof(T), made);
-    if (done != status::success) return done;
-    constexpr std::int64_t least_rows_per_task = 4;
-    const bool pays = made->task_count > 1 && made->rows / made->task_count >= least_rows_per_task;
-    if (pays || !has_to_pay) of.analysis->schedule = made.release();
-    return status::success;
+    const status done =
+        make_schedule<I>(is_lower ? rows.lower : rows.upper, is_lower, matrix.rows, sizeof(T), made);
+    keeper.analysis->schedule = made.release();
+    return done;
   });
 }
 
@@ -222,10 +220,15 @@ status prepare_csr_trsv(handle<I>& matrix, plan_node<I>& plan) {
     constexpr int worth_a_schedule = 4;
     const bool wants_schedule = matrix.memory == memory_hint::copies && thread_budget() > 1 &&
                                 plan.expected_calls >= worth_a_schedule;
-    if (wants_schedule || plan.op != operation::plain) done = ensure_triangle(matrix, how.fill);
-    if (done == status::success && wants_schedule)
-      done = ensure_schedule(matrix, *triangle_of(matrix, how.fill), true);
+    if (plan.op != operation::plain) done = ensure_triangle(matrix, how.fill);
     if (done != status::success) return done;
+    if (wants_schedule) {
+      // The place for the completed triangle may have no more than the schedule.
+      storage<I>*& keeper = triangle_of(matrix, how.fill);
+      if (!keeper) keeper = new_storage<I>().release();
+      done = keeper ? ensure_schedule(matrix, how.fill == fill_mode::lower, *keeper) : status::no_memory;
+      if (done != status::success) return done;
+    }
   }
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
     set_function(plan, how.type == diagonal ? divide_by_diagonal<T, I> : solve_triangle<T, I>);
@@ -245,7 +248,8 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   const bool is_whole = how.fill == fill_mode::full;
   if (done == status::success && !is_whole) done = ensure_triangle(matrix, how.fill);
   if (done != status::success) return done;
-  done = ensure_schedule(matrix, is_whole ? *matrix.storage : *triangle_of(matrix, how.fill), false);
+  done = ensure_schedule(matrix, how.fill != fill_mode::upper,
+                         is_whole ? *matrix.storage : *triangle_of(matrix, how.fill));
   if (done != status::success) return done;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
     set_function(plan, step_along_schedule<T, I>);
