@@ -15,7 +15,7 @@
 
 namespace ozr::blas {
 
-inline constexpr std::int64_t vector_threads = 1;
+inline constexpr std::int64_t vector_threads = 1;  // as the query for this domain answers
 
 // Elements of a block: 16 KiB of each of two vectors, or 32 KiB of a single one.
 template <class T>

@@ -4,6 +4,8 @@
 // Small real rank-k updates run here too: OpenBLAS has faster kernels for small products than for small
 // updates.
 #include <algorithm>
+#include <limits>
+#include <type_traits>
 
 #include "platform/core/blas/gemm.h"
 
@@ -91,14 +93,19 @@ char capital(char letter) { return static_cast<char>(letter & ~0x20); }
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_GEMMT)
 
-#define OZR_CORE_SYRK(p, T)                                                                            \
-  extern "C" OZR_API decltype(ozr_blas_##p##syrk) ozr_blas_x##p##syrk;                                 \
-  void ozr_blas_x##p##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,    \
-                           const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,        \
-                           const int64_t* ldc) {                                                       \
-    constexpr int64_t largest_order = 256;                                                             \
-    if (*n > largest_order) return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc); \
-    const char* const other = (*trans & ~0x20) == 'N' ? "T" : "N";                                     \
-    ozr_blas_x##p##gemmt(uplo, trans, other, n, k, alpha, a, lda, a, lda, beta, c, ldc);               \
+// Beyond this order OpenBLAS's own routine is as fast for floats. For doubles it never is.
+template <class T>
+constexpr int64_t largest_order_of_syrk = std::is_same_v<T, float> ? 256
+                                                                   : std::numeric_limits<int64_t>::max();
+
+#define OZR_CORE_SYRK(p, T)                                                                         \
+  extern "C" OZR_API decltype(ozr_blas_##p##syrk) ozr_blas_x##p##syrk;                              \
+  void ozr_blas_x##p##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
+                           const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,     \
+                           const int64_t* ldc) {                                                    \
+    if (*n > largest_order_of_syrk<T>)                                                              \
+      return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);                    \
+    const char* const other = (*trans & ~0x20) == 'N' ? "T" : "N";                                  \
+    ozr_blas_x##p##gemmt(uplo, trans, other, n, k, alpha, a, lda, a, lda, beta, c, ldc);            \
   }
 OZR_FOR_REAL_TYPES(OZR_CORE_SYRK)
