@@ -1,3 +1,6 @@
+// Products with a vector, and what they share with products with a dense matrix. A call takes the function
+// that an analysis has prepared for it. Otherwise one kernel reads the matrix as it is stored, whatever its
+// type; lists of entries have kernels of their own.
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
 #include "src/sparse/row_loop.h"
@@ -22,7 +25,7 @@ status multiply_entries(const coo_storage<I>& a, operation op, const descriptor&
   const T* const values = static_cast<const T*>(a.values);
   if (!values) return status::unsupported;
   const spblas::matrix_case of = read_entries(how, a.index_base == 0);
-  if (p.ld_out == 0) {
+  if (p.columns == 1 && !p.by_rows) {
     spblas::coo_mv(op, a.rows, a.columns, p.alpha, of, values, a.row_index, a.col_index, a.nnz, p.in, p.beta,
                    p.out);
   } else {
@@ -65,7 +68,7 @@ status mv(const handle<I>* matrix, plan_list plans, operation op, const descript
   const status checked = check_call<T>(matrix, op, how, x, y);
   if (checked != status::success) return checked;
   if (is_symmetric(how.type) && matrix->rows != matrix->columns) return status::invalid;
-  const dense_product<T, I> product{.columns = 1, .alpha = alpha, .in = x, .beta = beta, .out = y};
+  const dense_product<T, I> product{.alpha = alpha, .in = x, .beta = beta, .out = y};
   return multiply(*matrix, find_plan(matrix->plans[plans], op, how), op, how, product);
 }
 
