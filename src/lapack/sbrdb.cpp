@@ -4,22 +4,28 @@
 // first step makes a reflector that does so, and applies it from both sides. That fills in a block kd rows
 // further down, whose first row the next step clears in turn, and so on to the end of the band.
 //
-// Sweeps follow one another at a distance of three steps, each on a thread of its own. Their steps touch the
-// same elements in the same order for any number of threads, which so get the same numbers.
+// A step may follow the sweep before it at a distance of three. So a few sweeps go through the band together,
+// in tiles of three times as many steps, and the next few sweeps follow two tiles behind. Whichever thread is
+// free takes the next tile that is possible. All elements are changed in the same order for any number of
+// threads, which so get the same numbers.
 //
 // Without memory info is -100 and nothing has been changed.
 
+#include "src/lapack/sbrdb.h"
+
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <new>
+#include <memory>
+#include <mutex>
 
 #include "src/core/blas.h"
+#include "src/core/progress.h"
 #include "src/core/reflectors.h"
+#include "src/core/services.h"
+#include "src/lapack/run_jobs.h"
 #include "src/lapack/work_array.h"
-#include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
-#include "src/runtime/parallel.h"
+#include "src/runtime/share.h"
 #include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
@@ -132,10 +138,94 @@ class band {
   T* const first_;  // element (0, 0)
 };
 
-// The answer is `info`.
+// Hands out the steps of all sweeps in tiles. Sweep i of a group does step t at time t + 3 i, so that its
+// step depends on earlier times alone; a tile has 3 times for each sweep of a full group. It needs the tile
+// before it and, of the group before, the tiles up to the one after its own number.
+template <class T>
+class tile_progress {
+ public:
+  struct job {
+    std::int64_t thread, group = -1, tile;
+  };
+
+  tile_progress(const band<T>& a, std::int64_t together)
+      : a_(a), together_(together), count_((a.sweeps() - 1) / together + 1), groups_(count_) {
+    if (groups_) std::uninitialized_value_construct_n(groups_.data(), count_);
+  }
+  // False when the memory was refused.
+  explicit operator bool() const { return static_cast<bool>(groups_); }
+
+  // Groups are two tiles behind one another, so the band has room for so many.
+  std::int64_t most_threads() const { return std::max<std::int64_t>(tiles(0) / 2, 1); }
+
+  // Takes back the thread's finished tile and hands out the next, of the same group if that is possible.
+  core::job_answer next(std::int64_t thread, job& mine) {
+    const std::lock_guard guard(lock_);
+    if (mine.group >= 0) {
+      group& own = groups_[mine.group];
+      own.busy = false;
+      ++own.done;
+      while (first_ < count_ && groups_[first_].done == tiles(first_)) ++first_;
+      if (is_ready(mine.group)) return take(thread, mine.group, mine);
+    }
+    mine.group = -1;
+    if (first_ == count_) return core::job_answer::all_done;
+    // Behind a group that hasn't begun nothing is ready.
+    for (std::int64_t number = first_; number < count_; ++number) {
+      if (is_ready(number)) return take(thread, number, mine);
+      if (groups_[number].done == 0) break;
+    }
+    return core::job_answer::none_ready;
+  }
+
+  // Calls visit(sweep, step) in an order that is possible.
+  template <class Visit>
+  void for_each_step(const job& of, const Visit& visit) const {
+    const range own = sweeps(of.group);
+    for (std::int64_t time = 3 * together_ * of.tile; time < 3 * together_ * (of.tile + 1); ++time) {
+      for (std::int64_t sweep = own.begin; sweep < own.end; ++sweep) {
+        const std::int64_t step = time - 3 * (sweep - own.begin);
+        if (step >= 0 && step < a_.steps(sweep)) visit(sweep, step);
+      }
+    }
+  }
+
+ private:
+  struct group {
+    std::int64_t done;  // tiles
+    bool busy;
+  };
+
+  range sweeps(std::int64_t number) const {
+    return {number * together_, std::min((number + 1) * together_, a_.sweeps())};
+  }
+  std::int64_t tiles(std::int64_t number) const {
+    const range own = sweeps(number);
+    return (a_.steps(own.begin) + 3 * (own.size() - 1) - 1) / (3 * together_) + 1;
+  }
+  bool is_ready(std::int64_t number) const {
+    const group& g = groups_[number];
+    if (g.busy || g.done == tiles(number)) return false;
+    return number == 0 || groups_[number - 1].done >= std::min(g.done + 2, tiles(number - 1));
+  }
+  core::job_answer take(std::int64_t thread, std::int64_t number, job& mine) {
+    groups_[number].busy = true;
+    mine = {thread, number, groups_[number].done};
+    return core::job_answer::take;
+  }
+
+  const band<T>& a_;
+  const std::int64_t together_, count_;
+  const workspace<group> groups_;
+  std::int64_t first_ = 0;  // group that isn't finished
+  core::mutex lock_;
+};
+
+}  // namespace
+
 template <class T>
 std::int64_t reduce_band(char uplo, std::int64_t n, std::int64_t kd, T* ab, std::int64_t ldab, real_of<T>* d,
-                         real_of<T>* e, T* work, std::int64_t lwork) {
+                         real_of<T>* e, T* work, std::int64_t lwork, std::int64_t sweeps_together) {
   work_array<T> array(work, lwork);
   if (!is_letter(uplo, 'U') && !is_letter(uplo, 'L')) return -1;
   if (n < 0) return -2;
@@ -151,31 +241,24 @@ std::int64_t reduce_band(char uplo, std::int64_t n, std::int64_t kd, T* ab, std:
   const band<T> a(parse_triangle(uplo), n, kd, ab, ldab);
   const std::int64_t sweeps = a.sweeps();
   if (sweeps > 0) {
-    const workspace<std::atomic<std::int64_t>> steps_done(sweeps);
-    T* const products = array.take(length);
-    if (!steps_done || !products) {
+    constexpr std::int64_t long_enough = 56;  // sweeps times diagonals that make a tile worth its start
+    tile_progress<T> progress(a, sweeps_together > 0 ? sweeps_together : long_enough / kd + 1);
+    T* const products = progress ? array.take(length) : nullptr;
+    if (!products) {
       array.tell(length);
       return -100;
     }
-    std::uninitialized_value_construct_n(steps_done.data(), sweeps);
     a.clear_free_rows();
-    // Sweeps begin in order and end in order. So one that waits has a thread at work on what it waits for,
-    // and no two that are under way have the same place for their products.
-    parallel_pieces(threads, sweeps, [&](std::int64_t sweep) {
-      T* const product = products + sweep % threads * kd;
-      for (std::int64_t step = 0; step < a.steps(sweep); ++step) {
-        if (sweep > 0) {
-          const std::int64_t needed = std::min(step + 3, a.steps(sweep - 1));
-          for (backoff wait; steps_done[sweep - 1].load(std::memory_order_acquire) < needed;) wait.pause();
-        }
-        const real_of<T> beta = a.reduce(sweep, step, product);
-        if (step == 0) {
-          d[sweep] = a.diagonal(sweep);
-          e[sweep] = beta;
-        }
-        steps_done[sweep].store(step + 1, std::memory_order_release);
-      }
-    });
+    const auto do_tile = [&](const typename tile_progress<T>::job& job) {
+      progress.for_each_step(job, [&](std::int64_t sweep, std::int64_t step) {
+        const real_of<T> beta = a.reduce(sweep, step, products + job.thread * kd);
+        if (step > 0) return;
+        d[sweep] = a.diagonal(sweep);
+        e[sweep] = beta;
+      });
+      return true;
+    };
+    static_cast<void>(run_jobs(std::min(threads, progress.most_threads()), progress, do_tile));
   }
   for (std::int64_t i = sweeps; i < n; ++i) {
     d[i] = a.diagonal(i);
@@ -185,10 +268,10 @@ std::int64_t reduce_band(char uplo, std::int64_t n, std::int64_t kd, T* ab, std:
   return 0;
 }
 
-}  // namespace
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_BAND(name, T)                                                                            \
+  template decltype(ozr::lapack::reduce_band<T>) ozr::lapack::reduce_band<T>;                               \
   void ozr_lapack_##name(const char* uplo, const int64_t* n, const int64_t* kd, T* ab, const int64_t* ldab, \
                          ozr::real_of<T>* d, ozr::real_of<T>* e, T* work, const int64_t* lwork,             \
                          int64_t* info) {                                                                   \

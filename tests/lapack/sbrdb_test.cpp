@@ -1,4 +1,5 @@
-// Reduction of a band to tridiagonal form.
+#include "src/lapack/sbrdb.h"
+
 #include "tests/lapack/entries.h"
 #include "tests/support/failures.h"
 
@@ -7,20 +8,19 @@ using std::int64_t;
 // The core's own reduction, and the eigenvalues of a tridiagonal matrix.
 template <class T>
 struct routines;
-#define ROUTINES(T, R, brdbn, btrd, sterf)                                                        \
+#define ROUTINES(T, R, btrd, sterf)                                                               \
   extern "C" void ozr_lapack_##btrd(const char*, const char*, const int64_t*, const int64_t*, T*, \
                                     const int64_t*, R*, R*, T*, const int64_t*, T*, int64_t*);    \
   extern "C" void ozr_lapack_##sterf(const int64_t*, R*, R*, int64_t*);                           \
   template <>                                                                                     \
   struct routines<T> {                                                                            \
-    static constexpr auto reduce = ozr_lapack_##brdbn;                                            \
     static constexpr auto reference = ozr_lapack_##btrd;                                          \
     static constexpr auto eigenvalues = ozr_lapack_##sterf;                                       \
   };
-ROUTINES(float, float, ssbrdbn, ssbtrd, ssterf)
-ROUTINES(double, double, dsbrdbn, dsbtrd, dsterf)
-ROUTINES(ozr_complex8, float, chbrdbn, chbtrd, ssterf)
-ROUTINES(ozr_complex16, double, zhbrdbn, zhbtrd, dsterf)
+ROUTINES(float, float, ssbtrd, ssterf)
+ROUTINES(double, double, dsbtrd, dsterf)
+ROUTINES(ozr_complex8, float, chbtrd, ssterf)
+ROUTINES(ozr_complex16, double, zhbtrd, dsterf)
 
 namespace {
 
@@ -59,13 +59,13 @@ matrix<T> random_band(char uplo, int64_t n, int64_t kd) {
 }
 
 template <class T>
-tridiagonal<T> reduce(char uplo, int64_t n, int64_t kd, bool full_work) {
+tridiagonal<T> reduce(char uplo, int64_t n, int64_t kd, bool full_work, int64_t together = 1) {
   matrix<T> ab = random_band<T>(uplo, n, kd);
   tridiagonal<T> result(n);
   std::vector<T> work(1);
   const auto run = [&](int64_t length) {
-    call(routines<T>::reduce, uplo, n, kd, ab.data(), ab.ld, result.d.data(), result.e.data(), work.data(),
-         length, &result.info);
+    result.info = ozr::lapack::reduce_band(uplo, n, kd, ab.data(), ab.ld, result.d.data(), result.e.data(),
+                                           work.data(), length, together);
   };
   run(-1);
   EXPECT_EQ(result.info, 0);
@@ -93,10 +93,12 @@ TYPED_TEST(Sbrdb, KeepsTheSpectrumAndGivesTheSameBitsForEveryBudget) {
         EXPECT_TRUE(close(alone.eigenvalues(), expected.eigenvalues(), tolerance<T>(n * (kd + 1), 4)));
         for (const int budget : {2, 3, 8}) {
           ozr_serv_set_num_threads_local(budget);
-          const tridiagonal<T> together = reduce<T>(uplo, n, kd, false);
-          EXPECT_EQ(together.info, 0);
-          EXPECT_EQ(together.d, alone.d);
-          EXPECT_EQ(together.e, alone.e);
+          for (const int64_t together : {1, 2, 5}) {
+            const tridiagonal<T> shared = reduce<T>(uplo, n, kd, false, together);
+            EXPECT_EQ(shared.info, 0);
+            EXPECT_EQ(shared.d, alone.d);
+            EXPECT_EQ(shared.e, alone.e);
+          }
         }
       }
     }
