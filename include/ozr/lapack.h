@@ -102,8 +102,8 @@ OZR_FOR_Q_FORMS(OZR_DECLARE_APPLY_Q, zunm, ozr_complex16)
 
 /* QR of a matrix that is much taller than wide, and products with its Q. The rows are factored in ranges, on
    all threads, and what they leave once more. T keeps the sizes and the scalars, as many elements as its
-   first one says; with tsize or lwork -1 getsqr only tells the lengths of T and `work`. gemtsqr applies Q, or
-   its first k reflectors of every step, as ormqr does. */
+   first one says and never fewer than 5; with tsize or lwork -1 getsqr only tells the lengths of T and
+   `work`. gemtsqr applies Q, or the first k reflectors of every step, as ormqr does. */
 #define OZR_DECLARE_TALL_QR(p, T)                                                                           \
   OZR_API void ozr_lapack_##p##getsqr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* t,   \
                                       const int64_t* tsize, T* work, const int64_t* lwork, int64_t* info);  \

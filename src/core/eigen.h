@@ -31,7 +31,7 @@ OZR_FOR_ALL_TYPES(OZR_CORE_TRIDIAGONAL_PANEL)
 
 // Solves with a shifted tridiagonal matrix by inverse iteration: lagtf factors it, and lagts solves with its
 // factors and moves pivots that are too small. larnv fills a vector with random numbers between -1 and 1.
-#define OZR_CORE_INVERSE_ITERATION(p, T)                                                                   \
+#define OZR_CORE_TRIDIAGONAL_SOLVES(p, T)                                                                  \
   extern "C" void core_ozr_lapack_##p##lagtf(const std::int64_t*, T*, const T*, T*, T*, const T*, T*,      \
                                              std::int64_t*, std::int64_t*);                                \
   inline void lagtf(std::int64_t n, T* d, T shift, T* above, T* below, T* second, std::int64_t* pivots) {  \
@@ -52,23 +52,27 @@ OZR_FOR_ALL_TYPES(OZR_CORE_TRIDIAGONAL_PANEL)
   inline void larnv(std::int64_t(&seed)[4], std::int64_t n, T* x) {                                        \
     const std::int64_t distribution = 2;                                                                   \
     core_ozr_lapack_##p##larnv(&distribution, seed, &n, x);                                                \
-  }                                                                                                        \
-  /* Sequences of plane rotations: one, and several after another. */                                      \
-  extern "C" void core_ozr_lapack_##p##lasr(const char*, const char*, const char*, const std::int64_t*,    \
-                                            const std::int64_t*, const T*, const T*, T*,                   \
-                                            const std::int64_t*);                                          \
-  inline void lasr(side where, const char* direct, std::int64_t m, std::int64_t n, const T* c, const T* s, \
-                   T* a, std::int64_t lda) {                                                               \
-    core_ozr_lapack_##p##lasr(letter(where), "V", direct, &m, &n, c, s, a, &lda);                          \
-  }                                                                                                        \
-  extern "C" decltype(ozr_lapack_##p##lasr3) core_ozr_lapack_x##p##lasr3;
-OZR_FOR_REAL_TYPES(OZR_CORE_INVERSE_ITERATION)
-#undef OZR_CORE_INVERSE_ITERATION
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_TRIDIAGONAL_SOLVES)
+#undef OZR_CORE_TRIDIAGONAL_SOLVES
 
-template <class T>
-inline constexpr auto lasr3 = core_ozr_lapack_xdlasr3;
-template <>
-inline constexpr auto lasr3<float> = core_ozr_lapack_xslasr3;
+// Sequences of plane rotations: one, and several after another.
+#define OZR_CORE_ROTATION_SEQUENCES(p, T)                                                                   \
+  extern "C" void core_ozr_lapack_##p##lasr(const char*, const char*, const char*, const std::int64_t*,     \
+                                            const std::int64_t*, const T*, const T*, T*,                    \
+                                            const std::int64_t*);                                           \
+  inline void lasr(side where, const char* direct, std::int64_t m, std::int64_t n, const T* c, const T* s,  \
+                   T* a, std::int64_t lda) {                                                                \
+    core_ozr_lapack_##p##lasr(letter(where), "V", direct, &m, &n, c, s, a, &lda);                           \
+  }                                                                                                         \
+  extern "C" decltype(ozr_lapack_##p##lasr3) core_ozr_lapack_x##p##lasr3;                                   \
+  inline void lasr3(const char* where, const char* pivot, const char* direct, std::int64_t m,               \
+                    std::int64_t n, std::int64_t k, const T* cs, std::int64_t ldcs, T* a, std::int64_t lda, \
+                    T* work, void* a12, void* a13) {                                                        \
+    core_ozr_lapack_x##p##lasr3(where, pivot, direct, &m, &n, &k, cs, &ldcs, a, &lda, work, a12, a13);      \
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_ROTATION_SEQUENCES)
+#undef OZR_CORE_ROTATION_SEQUENCES
 
 // Steps that this core may lack, with the arguments of the entry points but for a length or an argument that
 // they keep to themselves.

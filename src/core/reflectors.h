@@ -131,8 +131,8 @@ OZR_FOR_ALL_TYPES(OZR_CORE_QR)
   inline void dfirstval(std::int64_t n, T* products, const T* row, std::int64_t lda, T s, T tau) {           \
     core_ozr_lapack_##p##dfirstval(&n, products, row, &lda, &s, &tau);                                       \
   }                                                                                                          \
-  /* On rows of column k - 1 and the columns on its right, from row `first` on: makes v of x if that was     \
-     left, and applies the reflector. The coefficients begin with s. */                                      \
+  /* In some rows from `first` on: makes v of x if that was left, in its column, and applies the reflector   \
+     to the columns on its right. The coefficients begin with s. */                                                 \
   extern "C" void core_ozr_lapack_##p##larfser(const std::int64_t*, const std::int64_t*, T*,                 \
                                                const std::int64_t*, const std::int64_t*, const T*,           \
                                                const std::int64_t*, const std::int64_t*);                    \

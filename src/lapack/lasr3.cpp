@@ -178,7 +178,7 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
   const std::int64_t threads = thread_budget();
   const bool known = *pivot == 'V' && (*direct == 'F' || *direct == 'B');
   if (threads == 1 || !known || crossover(1) >= lines)
-    return core::lasr3<T>(side_letter, pivot, direct, &m, &n, &k, cs, &ldcs, a, &lda, work, a12, a13);
+    return core::lasr3(side_letter, pivot, direct, m, n, k, cs, ldcs, a, lda, work, a12, a13);
 
   const rotations<T> r{*direct == 'F', order, k, cs, ldcs};
   const auto part_of = [&](T* data, std::int64_t ld, range part) {
