@@ -192,6 +192,32 @@ TYPED_TEST(Products, DontDependOnTheBudget) {
   }
 }
 
+// Callers rely on the last bits of complex dot products: one term after the other, each product rounded.
+template <class T>
+void expect_ordered_dot(void (*dot)(std::int64_t, const T*, const T*, T*)) {
+  const std::vector<T> x = random_numbers<T>(1000, 1), y = random_numbers<T>(1000, 2);
+  volatile ozr::real_of<T> re = 0, im = 0, term;  // keeps the compiler from fusing or reordering
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    term = x[i].real() * y[i].real();
+    re = re + term;
+    term = x[i].imag() * y[i].imag();
+    re = re + term;
+    term = x[i].real() * y[i].imag();
+    im = im + term;
+    term = x[i].imag() * y[i].real();
+    im = im - term;
+  }
+  T sum;
+  dot(1000, x.data(), y.data(), &sum);
+  EXPECT_EQ(sum, T(re, im));
+  dot(-1, x.data(), y.data(), &sum);
+  EXPECT_EQ(sum, T());
+}
+TEST(Dot, AddsComplexTermsInOrder) {
+  expect_ordered_dot(ozr_sparse_c_dot_i8);
+  expect_ordered_dot(ozr_sparse_z_dot_i8);
+}
+
 TEST(ProductErrors, ComeBeforeTheOutputIsTouched) {
   using call = calls<double, std::int64_t>;
   const held_matrix<double, std::int64_t> square(random_matrix<double>(4, 4, 2, 1), {});

@@ -65,11 +65,12 @@ void for_each_group(const packed_product<T, I>& p, int64_t begin, int64_t end, c
 
 template <class T, class I>
 T element_of_x(const packed_product<T, I>& p, int64_t column) {
-  return p.conjugated ? ozr::conjugate(p.x[column]) : p.x[column];
+  return ozr::is_complex<T> && p.conjugated ? ozr::conjugate(p.x[column]) : p.x[column];
 }
 
+// Both get records of their own, which the compiler keeps in registers.
 template <class T, class I>
-void multiply_packed(const sliced_product<T, I>& p, int64_t begin, int64_t end) {
+void multiply_packed(const sliced_product<T, I> p, int64_t begin, int64_t end) {
   for_each_group(p, begin, end, [&](int64_t slice, group_sum<T>& sum) {
     for (int64_t k = p.start[slice], last = p.start[slice + 1]; k < last; k += packed_height) {
       __builtin_prefetch(p.values + k + ahead);
@@ -82,14 +83,14 @@ void multiply_packed(const sliced_product<T, I>& p, int64_t begin, int64_t end) 
 }
 
 template <class T, class I>
-void multiply_packed(const slab_product<T, I>& p, int64_t begin, int64_t end) {
+void multiply_packed(const slab_product<T, I> p, int64_t begin, int64_t end) {
   for_each_group(p, begin, end, [&](int64_t slab, group_sum<T>& sum) {
     for (int64_t k = p.start[slab], last = p.start[slab + 1]; k < last; ++k) {
       const T* const values = p.values + k * packed_height;
       __builtin_prefetch(values + ahead);
       const int64_t column = p.index[k];
       const bool is_inside = column >= 0 && column + packed_height <= p.columns;
-      if (is_inside && !p.conjugated) {
+      if (is_inside && !(ozr::is_complex<T> && p.conjugated)) {
         sum.add(values, p.x + column);
         continue;
       }
