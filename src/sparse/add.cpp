@@ -46,8 +46,8 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
   }
   const storage<I>*a_from = a_matrix->storage, *const b_from = b_matrix->storage;
   if (!a_from || !b_from) return status::failed;
-  const operand<T, I> b(format, *b_from);
-  if (!a_from->values || !b.values || row_view<I>(*a_matrix).block_size != b.block_size) {
+  const operand<T, I> b(format, *b_from), stored_a(format, *a_from);
+  if (stored_a.is_pattern() || b.is_pattern() || stored_a.block_size != b.block_size) {
     return status::unsupported;
   }
   const shape size = shape_of(*a_matrix, op);

@@ -18,7 +18,7 @@ status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
   if (!from) return status::failed;
   const bool conjugated = is_complex<T> && op == operation::conj_transposed;
   prepared = operand<T, I>(matrix.format, *from, conjugated ? from->conj_values : from->values);
-  return prepared.values ? status::success : status::unsupported;
+  return prepared.is_pattern() ? status::unsupported : status::success;
 }
 
 // The two sides of a product with a dense result that is symmetric: A and its conjugate transpose A' when the

@@ -23,7 +23,7 @@ template <class T, class I>
 status multiply_entries(const coo_storage<I>& a, operation op, const descriptor& how,
                         const dense_product<T, I>& p) {
   const T* const values = static_cast<const T*>(a.values);
-  if (!values) return status::unsupported;
+  if (!values && a.nnz > 0) return status::unsupported;
   const spblas::matrix_case of = read_entries(how, a.index_base == 0);
   if (p.columns == 1 && !p.by_rows) {
     spblas::coo_mv(op, a.rows, a.columns, p.alpha, of, values, a.row_index, a.col_index, a.nnz, p.in, p.beta,
@@ -57,7 +57,7 @@ status multiply(const handle<I>& matrix, const plan_node<I>* plan, operation op,
   dense_product<T, I> whole = product;
   whole.a = operand<T, I>(matrix.format, *matrix.storage);
   whole.how = read_lines(matrix.format, op, how);
-  if (!whole.a.values) return status::unsupported;
+  if (whole.a.is_pattern()) return status::unsupported;
   multiply(whole);
   return status::success;
 }

@@ -16,7 +16,7 @@ struct block_steps {
 
 template <class T, class I>
 struct operand : row_view<I> {
-  const T* values = nullptr;  // null: a pattern
+  const T* values = nullptr;
   bool blocks_by_columns = false;
 
   operand() = default;
@@ -25,6 +25,9 @@ struct operand : row_view<I> {
         values(static_cast<const T*>(values)),
         blocks_by_columns(format == storage_format::bsr && from.block_layout != 0) {}
   operand(storage_format format, const storage<I>& from) : operand(format, from, from.values) {}
+
+  // Whether there are entries without values. No values are needed where there is no entry.
+  bool is_pattern() const { return !values && this->total() > 0; }
 
   block_steps steps() const { return {this->block_size, blocks_by_columns}; }
 

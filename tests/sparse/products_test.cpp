@@ -192,6 +192,24 @@ TYPED_TEST(Products, DontDependOnTheBudget) {
   }
 }
 
+// A matrix without lines still has an output when it is transposed: beta applies to it.
+TEST(ProductsWithoutLines, ApplyBeta) {
+  using call = calls<double, std::int64_t>;
+  for (const storage_format format : {storage_format::csr, storage_format::csc, storage_format::coo}) {
+    const bool by_columns = format == storage_format::csc;
+    const held_matrix<double, std::int64_t> matrix(by_columns ? dense<double>(3, 0) : dense<double>(0, 3),
+                                                   {format});
+    const std::int32_t op = by_columns ? OZR_SPARSE_PLAIN : OZR_SPARSE_TRANSPOSED;
+    const double x = 0;
+    std::vector<double> y = {1, 2, 3};
+    EXPECT_EQ(call::mv(op, 1, matrix, general, &x, 2, y.data()), 0);
+    EXPECT_EQ(y, (std::vector<double>{2, 4, 6}));
+    y[1] = not_a_number<double>();
+    EXPECT_EQ(call::mv(op, 1, matrix, general, &x, 0, y.data()), 0);
+    EXPECT_EQ(y, std::vector<double>(3));
+  }
+}
+
 // Callers rely on the last bits of complex dot products: one term after the other, each product rounded.
 template <class T>
 void expect_ordered_dot(void (*dot)(std::int64_t, const T*, const T*, T*)) {

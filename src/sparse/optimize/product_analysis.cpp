@@ -38,7 +38,7 @@ template <class T, class I>
 status multiply_prepared(const handle<I>& matrix, const plan_node<I>& plan,
                          const dense_product<T, I>& product) {
   const dense_product<T, I> whole = with_prepared_operand(matrix, plan, product);
-  if (!whole.a.values) return status::failed;
+  if (!whole.a.row_start || whole.a.is_pattern()) return status::failed;
   multiply(whole);
   return status::success;
 }
@@ -86,7 +86,7 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
     if (made != status::success) return made;
   }
   const operand<T, I> rows = with_prepared_operand(matrix, plan, dense_product<T, I>{}).a;
-  if (!rows.values) return status::failed;
+  if (!rows.row_start || rows.is_pattern()) return status::failed;
   prepared_product<T, I>* function = nullptr;
   status packed = status::success;
   const bool may_pack = matrix.format == storage_format::csr && list != mm_plans &&
@@ -105,7 +105,7 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
 
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
-  if (!matrix.storage->values) return status::failed;
+  if (operand<T, I>(matrix.format, *matrix.storage).is_pattern()) return status::failed;
   const status made = ensure_triangle(matrix, plan.how.fill);
   if (made != status::success) return made;
   plan.callback = reinterpret_cast<typename plan_node<I>::function>(multiply_prepared<T, I>);
