@@ -6,8 +6,8 @@
  *   1  "G" general, "S" symmetric, "H" Hermitian, "T" triangular, "A" antisymmetric, "D" diagonal
  *   2  "L" or "U": the triangle that is stored, or that counts
  *   3  "N" or "U": the diagonal is stored, or all ones
- *   4  "F" for indices from 1 and dense matrices by columns, "C" for indices from 0 and dense matrices by
- * rows
+ *   4  "F" for indices from 1 and dense matrices by columns,
+ *      "C" for indices from 0 and dense matrices by rows
  *
  * Names with cspblas_ count from 0. */
 #ifndef OZR_SPBLAS_H

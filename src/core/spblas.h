@@ -1,6 +1,6 @@
-// Kernels of the core's sparse BLAS that have names of their own: members of one struct for each format,
-// element type and integer. All arguments go by address, flags as integers. Places without a name take
-// constants.
+// Kernels of the core's sparse BLAS that have names of their own: members
+// of one struct for each format, element type and integer. All arguments
+// go by address, flags as integers. Places without a name take constants.
 #pragma once
 
 #include <cstdint>

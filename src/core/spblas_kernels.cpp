@@ -1,5 +1,5 @@
-// Tables of the core's sparse kernels. Their names and letters come from the list that the core itself is
-// made from.
+// Tables of the core's sparse kernels. Their names and letters
+// come from the list that the core itself is made from.
 #include "src/core/spblas_kernels.h"
 
 #include <array>
@@ -85,9 +85,9 @@ class kernel_table {
       place_[slot(code_of(list[i].letters))] = i + 1;
     }
   }
+  constexpr bool has(const kernel_code& code) const { return place_[slot(code)]; }
   constexpr Function* find(const kernel_code& code) const {
-    const int place = place_[slot(code)];
-    return place ? kernels_[place - 1] : nullptr;
+    return has(code) ? kernels_[place_[slot(code)] - 1] : nullptr;
   }
 
  private:
@@ -169,7 +169,7 @@ constexpr bool is_complete(const Table& table, format of, bool (*covers)(structu
         const kernel_request ask = request_kernel<T>(op, static_cast<structure>(type), unit);
         if (!asks(of, op, zero_based) || !covers(ask.type, unit)) continue;
         const operation left = of == format::coo && transposes(ask.op) ? on_transpose(ask.op) : ask.op;
-        if (!table.find({left, ask.type, lower, unit, zero_based, zero_based})) return false;
+        if (!table.has({left, ask.type, lower, unit, zero_based, zero_based})) return false;
       }
     }
   }

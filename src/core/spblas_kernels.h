@@ -1,5 +1,5 @@
-// Sequential kernels of the core's sparse BLAS, asked for by what they do, and the words in which they are
-// asked for.
+// Sequential kernels of the core's sparse BLAS, asked for by
+// what they do, and the words in which they are asked for.
 #pragma once
 
 #include <cstdint>

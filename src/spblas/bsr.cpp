@@ -112,8 +112,8 @@ void bsr_mm(operation op, I m, I n, I k, I lb, T alpha, matrix_case of, const T*
 
 namespace {
 
-// C := inv(op(A)) C. The kernel for a transposed solve reads A as its transpose, and is told the triangle of
-// that.
+// C := inv(op(A)) C. The kernel for a transposed solve reads
+// A as its transpose, and is told the triangle of that.
 template <class T, class I>
 void solve(operation op, const matrix_case& of, const bsr_matrix<T, I>& a, I n, T* c, I ldc) {
   using kernels = core::bsr<T, I>;

@@ -1,6 +1,6 @@
-// Products and solves with matrices in compressed rows of square blocks (BSR), on the calling thread. Sizes m
-// and k count blocks of lb by lb elements. Blocks are stored by rows when indices count from 0, else by
-// columns.
+// Products and solves with matrices in compressed rows of square blocks (BSR),
+// on the calling thread. Sizes m and k count blocks of lb by lb elements.
+// Blocks are stored by rows when indices count from 0, else by columns.
 #pragma once
 
 #include "src/spblas/matrix_case.h"

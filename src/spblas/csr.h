@@ -40,9 +40,9 @@ template <class T, class I>
 void csc_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* rows, const I* start,
             const I* end, const T* b, I ldb, T* c, I ldc);
 
-// C := A + beta B, or A + beta op(B). Request 1 leaves the row pointers of C alone, 2 fills in the rest, 0
-// does both within nzmax entries. All indices count from 1. info: 0, the first row that doesn't fit, or -2
-// without memory.
+// C := A + beta B, or A + beta op(B). Request 1 leaves the row pointers of C
+// alone, 2 fills in the rest, 0 does both within nzmax entries. All indices
+// count from 1. info: 0, the first row that doesn't fit, or -2 without memory.
 template <class T, class I>
 void csr_add(operation op, const I* request, I sort, I m, I n, const T* a, const I* ja, const I* ia, T beta,
              const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, I nzmax, I* info);

@@ -84,8 +84,8 @@ using namespace ozr::spblas;
     const T one = 1, zero = 0;                                                                        \
     ozr_spblas_##w##ozr_##p##csrmv("N", m, m, &one, descr, a, ja, ia, ia + 1, x, &zero, y);           \
   }
-#define OZR_EXPORTS(p, T, w, I)                                    \
-  OZR_EXPORT(p, T, w, I, csr)                                      \
-  OZR_EXPORT(p, T, w, I, csc) OZR_EXPORT_SIMPLE(p, T, w, I, , 'F') \
-      OZR_EXPORT_SIMPLE(p, T, w, I, cspblas_, 'C')
+#define OZR_EXPORTS(p, T, w, I) \
+  OZR_EXPORT(p, T, w, I, csr)   \
+  OZR_EXPORT(p, T, w, I, csc)   \
+  OZR_EXPORT_SIMPLE(p, T, w, I, , 'F') OZR_EXPORT_SIMPLE(p, T, w, I, cspblas_, 'C')
 OZR_FOR_ALL_WIDTHS(OZR_EXPORTS)

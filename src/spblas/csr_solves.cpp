@@ -1,6 +1,6 @@
-// Solves with triangular and diagonal matrices in CSR and CSC. The right-hand sides go into the output,
-// multiplied by alpha, and are solved there. Only the diagonal kernels apply alpha themselves; the identity
-// needs none.
+// Solves with triangular and diagonal matrices in CSR and CSC. The output takes
+// the right-hand sides, multiplied by alpha, and they are solved there. Only
+// the diagonal kernels apply alpha themselves; the identity needs none.
 #include "ozr/spblas.h"
 #include "src/spblas/csr.h"
 #include "src/spblas/dense_lines.h"

@@ -1,6 +1,6 @@
-// Products and solves with matrices stored by diagonals. Indices count from 1 and dense matrices are stored
-// by columns, whatever a descriptor says. Kernels only add to what beta has been applied to, and the identity
-// needs none.
+// Products and solves with matrices stored by diagonals. Indices count from 1
+// and dense matrices are stored by columns, whatever a descriptor says. Kernels
+// only add to what beta has been applied to, and the identity needs none.
 #include "ozr/spblas.h"
 #include "src/core/spblas.h"
 #include "src/spblas/dense_lines.h"

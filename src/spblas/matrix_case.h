@@ -1,5 +1,5 @@
-// What the letters of a call say about its sparse matrix and its operation. They are read here, once; drivers
-// take the answers.
+// What the letters of a call say about its sparse matrix and its
+// operation. They are read here, once; drivers take the answers.
 #pragma once
 
 #include <string_view>

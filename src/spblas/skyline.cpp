@@ -1,6 +1,6 @@
-// Products and solves with skyline matrices, one column after the other. A lower triangle is stored by rows,
-// an upper one by columns, each up to the diagonal; the first pointer tells the index base. Nothing is ever
-// conjugated.
+// Products and solves with skyline matrices, one column after the other. A
+// lower triangle is stored by rows, an upper one by columns, each up to the
+// diagonal; the first pointer tells the index base. Nothing is ever conjugated.
 #include "ozr/spblas.h"
 #include "src/core/spblas.h"
 #include "src/spblas/dense_lines.h"
@@ -52,8 +52,8 @@ void skyline_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const skyl
   add_scaled(matrix_lines(c, ones, n, ldc, false), alpha, matrix_lines(b, ones, n, ldb, false));
 }
 
-// Several real right-hand sides are multiplied by reciprocals, which may differ in the last bit from a
-// division.
+// Several real right-hand sides are multiplied by reciprocals,
+// which may differ in the last bit from a division.
 template <class T, class I>
 void skyline_sm(operation op, I m, I n, T alpha, matrix_case of, const skyline_matrix<T, I>& a, const T* b,
                 I ldb, T* c, I ldc, bool by_reciprocals) {

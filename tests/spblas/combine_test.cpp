@@ -14,12 +14,12 @@ using namespace ozr::test;
 
 template <class T, class I>
 struct routines;
-#define OZR_ROUTINES(p, T, w, I)                                                                   \
-  template <>                                                                                      \
-  struct routines<T, I> {                                                                          \
-    static constexpr auto add = ozr_spblas_##w##ozr_##p##csradd;                                   \
-    static constexpr auto multiply = ozr_spblas_##w##ozr_##p##csrmultcsr;                          \
-    static constexpr auto multiply_dense = ozr_spblas_##w##ozr_##p##csrmultd;                      \
+#define OZR_ROUTINES(p, T, w, I)                                              \
+  template <>                                                                 \
+  struct routines<T, I> {                                                     \
+    static constexpr auto add = ozr_spblas_##w##ozr_##p##csradd;              \
+    static constexpr auto multiply = ozr_spblas_##w##ozr_##p##csrmultcsr;     \
+    static constexpr auto multiply_dense = ozr_spblas_##w##ozr_##p##csrmultd; \
   };
 OZR_FOR_ALL_WIDTHS(OZR_ROUTINES)
 
@@ -97,9 +97,9 @@ struct operands {
     I info = 99;
     T* values = c.values.data();
     if (adds)
-      call(routines<T, I>::add, trans, request, sort, I(a.m), I(a.n), a.values.data(), a.columns.data(), a.start.data(),
-           beta(), b.values.data(), b.columns.data(), b.start.data(), values, c.columns.data(), c.start.data(), capacity,
-           &info);
+      call(routines<T, I>::add, trans, request, sort, I(a.m), I(a.n), a.values.data(), a.columns.data(),
+           a.start.data(), beta(), b.values.data(), b.columns.data(), b.start.data(), values,
+           c.columns.data(), c.start.data(), capacity, &info);
     else
       call(routines<T, I>::multiply, trans, request, sort, I(a.m), I(a.n), I(columns), a.values.data(),
            a.columns.data(), a.start.data(), b.values.data(), b.columns.data(), b.start.data(), values,
@@ -192,13 +192,14 @@ TEST(CsrCombine, SortsWhatItIsAskedTo) {
 
 TEST(CsrCombine, TransposesOnBothSidesOfTheBlockedKernel) {
   for (const std::int64_t n : {27999, 28000}) {
-    const csr<double, std::int64_t> a({{0, n - 1, 2}, {1, 4, 3}, {1, n - 1, 5}}, 2, n), b({{0, 1, 7}, {1, 0, 1}}, 2, 2);
+    const csr<double, std::int64_t> a({{0, n - 1, 2}, {1, 4, 3}, {1, n - 1, 5}}, 2, n),
+        b({{0, 1, 7}, {1, 0, 1}}, 2, 2);
     csr<double, std::int64_t> c(n, 2, 10);
     std::int64_t info = 99;
     call(ozr_spblas_ozr_dcsrmultcsr, 'T', 0, 7, a.m, a.n, b.n, const_cast<double*>(a.values.data()),
          const_cast<std::int64_t*>(a.columns.data()), a.start.data(), const_cast<double*>(b.values.data()),
-         const_cast<std::int64_t*>(b.columns.data()), b.start.data(), c.values.data(), c.columns.data(), c.start.data(),
-         10, &info);
+         const_cast<std::int64_t*>(b.columns.data()), b.start.data(), c.values.data(), c.columns.data(),
+         c.start.data(), 10, &info);
     EXPECT_EQ(info, 0);
     EXPECT_EQ(c.start[4], 1);
     EXPECT_EQ(c.start[5], 2);
@@ -217,8 +218,8 @@ TEST(CsrCombine, MultipliesIntoADenseMatrix) {
       const operands<T, I> of(false, trans);
       matrix<T> c(of.rows, of.columns, not_a_number<T>());
       call(routines<T, I>::multiply_dense, trans, I(of.a.m), I(of.a.n), I(of.columns), of.a.values.data(),
-           of.a.columns.data(), of.a.start.data(), of.b.values.data(), of.b.columns.data(), of.b.start.data(), c.data(),
-           I(c.ld));
+           of.a.columns.data(), of.a.start.data(), of.b.values.data(), of.b.columns.data(), of.b.start.data(),
+           c.data(), I(c.ld));
       EXPECT_TRUE(close(c.values, of.expected().values, 0)) << trans;
     }
   });

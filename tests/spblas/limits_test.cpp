@@ -16,7 +16,8 @@ class wide_array {
  public:
   explicit wide_array(std::int64_t bytes)
       : bytes_(bytes),
-        first_(mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)) {}
+        first_(mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1,
+                    0)) {}
   ~wide_array() { munmap(first_, bytes_); }
   wide_array(const wide_array&) = delete;
   float* data() const { return first_ == MAP_FAILED ? nullptr : static_cast<float*>(first_); }
@@ -65,8 +66,8 @@ TEST(Limits, OffsetsBeyond32Bits) {
   check_far_lines<skyline>('F');
 }
 
-// Small products by columns take buffers where entries abound, and solves take lists of rows. Without them the answer
-// must be the same.
+// Small products by columns take buffers where entries abound, and solves take lists of rows. Without them
+// the answer must be the same.
 TEST(Limits, CooWithoutMemory) {
   for_all_kinds([]<class T, class I>() {
     const I m = 10, n = 4;
@@ -84,7 +85,8 @@ TEST(Limits, CooWithoutMemory) {
       const matrix<T> before = c;
       const auto multiply = [&](I width) {
         c = before;
-        apply(coo<T, I>::mm, a, std::tuple(trans, m, width, m), alpha, how, b.data(), I(b.ld), beta, c.data(), I(c.ld));
+        apply(coo<T, I>::mm, a, std::tuple(trans, m, width, m), alpha, how, b.data(), I(b.ld), beta, c.data(),
+              I(c.ld));
       };
       for_each_refused_allocation([&] {
         multiply(n);
@@ -98,7 +100,8 @@ TEST(Limits, CooWithoutMemory) {
       matrix<T> right(m, n);
       add_product(T(1), op(trans, model(from, m, m, triangle)), b, T(0), right);
       for_each_refused_allocation([&] {
-        apply(coo<T, I>::sm, t, std::tuple(trans, m, n), T(1), triangle, right.data(), I(right.ld), c.data(), I(c.ld));
+        apply(coo<T, I>::sm, t, std::tuple(trans, m, n), T(1), triangle, right.data(), I(right.ld), c.data(),
+              I(c.ld));
         EXPECT_TRUE(close(c.values, b.values, 0)) << trans;
       });
     }
@@ -112,7 +115,8 @@ TEST(Limits, EmptyMatrices) {
     const letters how{'S', 'L', 'N', 'F'};
     const Storage a({}, m, k, how);
     std::vector<double> x(6), y(6, 5);
-    apply(Storage::mv, a, std::tuple('N', m / Storage::size, k / Storage::size), 1., how, x.data(), 0., y.data());
+    apply(Storage::mv, a, std::tuple('N', m / Storage::size, k / Storage::size), 1., how, x.data(), 0.,
+          y.data());
     return y;
   };
   const csr<double, std::int64_t> rows({}, 0, 0, {});
@@ -145,8 +149,8 @@ TEST(Limits, NumbersThatArentOrdinary) {
   EXPECT_EQ(solve(skyline<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
 }
 
-// What handles ask for besides: products in every pairing of index base and layout, and solves whose indices count from
-// the other base than their layout suggests.
+// What handles ask for besides: products in every pairing of index base and layout, and solves whose indices
+// count from the other base than their layout suggests.
 TEST(Kernels, InPairingsThatOnlyHandlesUse) {
   for_all_kinds([]<class T, class I>() {
     const I m = 12, n = 3;
@@ -163,13 +167,14 @@ TEST(Kernels, InPairingsThatOnlyHandlesUse) {
       dense<T> in(b, by_rows, 2), out(m, n, by_rows, 3);
       const I ldb = in.ld, ldc = out.ld, other_base = 1;
       const auto code = [&](bool zero_based) {
-        return ozr::kernel_code{ozr::operation::plain, ozr::structure::triangular, true, false, zero_based, by_rows};
+        return ozr::kernel_code{
+            ozr::operation::plain, ozr::structure::triangular, true, false, zero_based, by_rows};
       };
-      ozr::core::csr_mm_kernel<T, I>(code(zero_based))(&m, &n, &m, &one, values, columns, start, end, in.data(), &ldb,
-                                                       out.data(), &ldc, &zero);
+      ozr::core::csr_mm_kernel<T, I>(code(zero_based))(&m, &n, &m, &one, values, columns, start, end,
+                                                       in.data(), &ldb, out.data(), &ldc, &zero);
       EXPECT_TRUE(close(out.values, dense<T>(c, by_rows, 3).values, 0));
-      ozr::core::csr_sm_kernel<T, I>(code(by_rows))(&m, &n, &one, values, columns, start, end, out.data(), &ldc,
-                                                    &other_base);
+      ozr::core::csr_sm_kernel<T, I>(code(by_rows))(&m, &n, &one, values, columns, start, end, out.data(),
+                                                    &ldc, &other_base);
       EXPECT_TRUE(close(out.values, dense<T>(b, by_rows, 3).values, 0));
     }
   });

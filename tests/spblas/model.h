@@ -85,8 +85,8 @@ matrix<T> model(const entries<T>& of, std::int64_t m, std::int64_t k, const lett
   return a;
 }
 
-// Stored by rows or by columns, with gaps between them. The gaps hold NaN: nobody may read them, or write
-// there.
+// Stored by rows or by columns, with gaps between them.
+// The gaps hold NaN: nobody may read them, or write there.
 template <class T>
 struct dense {
   std::int64_t rows, columns;

@@ -22,14 +22,16 @@ struct routines;
   static constexpr auto name##format##symv = ozr_spblas_##w##ozr_##name##p##format##symv; \
   static constexpr auto name##format##trsv = ozr_spblas_##w##ozr_##name##p##format##trsv;
 #define OZR_BOTH_SIMPLE(p, w, format) OZR_SIMPLE(p, w, , format) OZR_SIMPLE(p, w, cspblas_, format)
-#define OZR_ROUTINES(p, T, w, I)                                                            \
-  template <>                                                                               \
-  struct routines<T, I> {                                                                   \
-    OZR_FORMAT(p, w, csr)                                                                   \
-    OZR_FORMAT(p, w, csc)                                                                   \
-    OZR_FORMAT(p, w, coo) OZR_FORMAT(p, w, dia) OZR_FORMAT(p, w, sky) OZR_FORMAT(p, w, bsr) \
-        OZR_BOTH_SIMPLE(p, w, csr) OZR_BOTH_SIMPLE(p, w, coo) OZR_BOTH_SIMPLE(p, w, bsr)    \
-            OZR_SIMPLE(p, w, , dia)                                                         \
+#define OZR_ROUTINES(p, T, w, I)                                                                             \
+  template <>                                                                                                \
+  struct routines<T, I> {                                                                                    \
+    OZR_FORMAT(p, w, csr)                                                                                    \
+    OZR_FORMAT(p, w, csc)                                                                                    \
+    OZR_FORMAT(p, w, coo)                                                                                    \
+    OZR_FORMAT(p, w, dia)                                                                                    \
+    OZR_FORMAT(p, w, sky)                                                                                    \
+    OZR_FORMAT(p, w, bsr)                                                                                    \
+    OZR_BOTH_SIMPLE(p, w, csr) OZR_BOTH_SIMPLE(p, w, coo) OZR_BOTH_SIMPLE(p, w, bsr) OZR_SIMPLE(p, w, , dia) \
   };
 OZR_FOR_ALL_WIDTHS(OZR_ROUTINES)
 #undef OZR_ROUTINES
@@ -224,8 +226,8 @@ I blocks(I elements) {
   return elements / Storage::size;
 }
 
-// Calls a routine with the sizes, the scalar, the descriptor and the storage in between, and what follows
-// them.
+// Calls a routine with the sizes, the scalar, the descriptor
+// and the storage in between, and what follows them.
 template <class Routine, class Storage, class... Sizes, class T, class... Operands>
 void apply(Routine routine, const Storage& a, std::tuple<char, Sizes...> sizes, T alpha, const letters& how,
            Operands... operands) {

@@ -156,13 +156,18 @@ using namespace ozr_core::spblas;
            row_end, c, ldc, other_base);                                                                     \
   }
 
-#define OZR_DEFINE(p, T, w, I)                                                                         \
-  OZR_PRODUCTS(p, T, w, I, , false)                                                                    \
-  OZR_PRODUCTS(p, T, w, I, cspblas_, true)                                                             \
-      OZR_IF_COMPLEX_##p(OZR_HERMITIAN(p, T, w, I, , false) OZR_HERMITIAN(p, T, w, I, cspblas_, true)) \
-          OZR_GEMV(p, T, w, I, 1ng__f) OZR_GEMV(p, T, w, I, 0ng__c) OZR_MV(p, T, w, I, 1nslnf)         \
-              OZR_MV(p, T, w, I, 1nsunf) OZR_MV(p, T, w, I, 0nslnc) OZR_MV(p, T, w, I, 0nsunc)         \
-                  OZR_SOLVES(p, T, w, I, , false) OZR_SOLVES(p, T, w, I, _cspblas, true)
+#define OZR_DEFINE(p, T, w, I)             \
+  OZR_PRODUCTS(p, T, w, I, , false)        \
+  OZR_PRODUCTS(p, T, w, I, cspblas_, true) \
+  OZR_GEMV(p, T, w, I, 1ng__f)             \
+  OZR_GEMV(p, T, w, I, 0ng__c)             \
+  OZR_MV(p, T, w, I, 1nslnf)               \
+  OZR_MV(p, T, w, I, 1nsunf)               \
+  OZR_MV(p, T, w, I, 0nslnc)               \
+  OZR_MV(p, T, w, I, 0nsunc)               \
+  OZR_SOLVES(p, T, w, I, , false)          \
+  OZR_SOLVES(p, T, w, I, _cspblas, true)   \
+  OZR_IF_COMPLEX_##p(OZR_HERMITIAN(p, T, w, I, , false) OZR_HERMITIAN(p, T, w, I, cspblas_, true))
 
 extern "C" {
 OZR_FOR_ALL_WIDTHS(OZR_DEFINE)

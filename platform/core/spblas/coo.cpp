@@ -176,11 +176,12 @@ using namespace ozr_core::spblas;
     coo_sm(read(#letters), {*first - 1, *last}, m, values, row_index, column_index, nnz, c, ldc);         \
   }
 
-#define OZR_DEFINE(p, T, w, I)                                                            \
-  OZR_COO_MV_PAR(OZR_MV_PAR, p, T, w, I)                                                  \
-  OZR_COO_MV_SEQ(OZR_MV_SEQ, p, T, w, I) OZR_COO_MM_PAR(OZR_MM, p, T, w, I)               \
-      OZR_COO_MM_BUFFERED(OZR_MM_BUFFERED, p, T, w, I) OZR_COO_SV_SEQ(OZR_SV, p, T, w, I) \
-          OZR_COO_SM_PAR(OZR_SM, p, T, w, I)
+#define OZR_DEFINE(p, T, w, I)                     \
+  OZR_COO_MV_PAR(OZR_MV_PAR, p, T, w, I)           \
+  OZR_COO_MV_SEQ(OZR_MV_SEQ, p, T, w, I)           \
+  OZR_COO_MM_PAR(OZR_MM, p, T, w, I)               \
+  OZR_COO_MM_BUFFERED(OZR_MM_BUFFERED, p, T, w, I) \
+  OZR_COO_SV_SEQ(OZR_SV, p, T, w, I) OZR_COO_SM_PAR(OZR_SM, p, T, w, I)
 
 extern "C" {
 OZR_FOR_ALL_WIDTHS(OZR_DEFINE)

@@ -221,8 +221,8 @@ void sort_rows(int64_t rows, const I* start, I* columns, T* values) {
 
 using namespace ozr_core::spblas;
 
-// Arguments without a name are constants: how much work and memory a call may take is for the kernels to
-// know.
+// Arguments without a name are constants: how much work
+// and memory a call may take is for the kernels to know.
 #define OZR_DEFINE(p, T, w, I)                                                                               \
   OZR_API void ozr_spblas_##w##p##mcsradd_notr(                                                              \
       const I*, const I* m, const I* request, const I*, const T* a, const I* ja, const I* ia, const T* beta, \

@@ -57,9 +57,9 @@ template <class T, class I>
     csr_mm<T, I>(read(#letters), {0, *n}, OZR_MM_ARGUMENTS);                           \
   }
 
-#define OZR_CSR_PRODUCTS(p, T, w, I)                                            \
-  OZR_CSR_MV_PAR(OZR_MV_PAR, p, T, w, I)                                        \
-  OZR_CSR_MV_SEQ(OZR_MV_SEQ, p, T, w, I) OZR_CSR_MM_PAR(OZR_MM_PAR, p, T, w, I) \
-      OZR_CSR_MM_SEQ(OZR_MM_SEQ, p, T, w, I)
+#define OZR_CSR_PRODUCTS(p, T, w, I)     \
+  OZR_CSR_MV_PAR(OZR_MV_PAR, p, T, w, I) \
+  OZR_CSR_MV_SEQ(OZR_MV_SEQ, p, T, w, I) \
+  OZR_CSR_MM_PAR(OZR_MM_PAR, p, T, w, I) OZR_CSR_MM_SEQ(OZR_MM_SEQ, p, T, w, I)
 
 using namespace ozr_core::spblas;

@@ -1,5 +1,5 @@
-// Solves with CSR matrices. Triangular systems find alpha applied to the right-hand sides, diagonal ones
-// apply it.
+// Solves with CSR matrices. Triangular systems find alpha
+// applied to the right-hand sides, diagonal ones apply it.
 #include "ozr/spblas.h"
 #include "platform/core/spblas/csr.h"
 #include "platform/core/spblas/solve.h"

@@ -57,8 +57,8 @@ template <class T, class I>
   solve_by_columns(triangular_system{without_transposition(ask), matrix, *m, c, *ldc}, columns);
 }
 
-// Which diagonals a triangular solve needs to look at: from the first to the last one in the triangle,
-// counted from 1.
+// Which diagonals a triangular solve needs to look at: from
+// the first to the last one in the triangle, counted from 1.
 template <class I>
 void find_diagonals(bool lower, bool unit, const I* distances, const I* diagonals, I* first, I* last) {
   *first = 1;
@@ -121,10 +121,11 @@ using namespace ozr_core::spblas;
     dia_sm(read(#letters), {0, *n}, {0, *diagonals}, m, values, ld, distances, c, ldc);                     \
   }
 
-#define OZR_DEFINE(p, T, w, I)                                                                             \
-  OZR_DIA_MV_PAR(OZR_MV, p, T, w, I)                                                                       \
-  OZR_DIA_MM_PAR(OZR_MM, p, T, w, I) OZR_DIA_SV_SEQ(OZR_SV, p, T, w, I) OZR_DIA_SM_PAR(OZR_SM, p, T, w, I) \
-      OZR_DIA_DIAGONAL_SEQ(OZR_DIAGONAL, p, T, w, I)
+#define OZR_DEFINE(p, T, w, I)       \
+  OZR_DIA_MV_PAR(OZR_MV, p, T, w, I) \
+  OZR_DIA_MM_PAR(OZR_MM, p, T, w, I) \
+  OZR_DIA_SV_SEQ(OZR_SV, p, T, w, I) \
+  OZR_DIA_SM_PAR(OZR_SM, p, T, w, I) OZR_DIA_DIAGONAL_SEQ(OZR_DIAGONAL, p, T, w, I)
 
 #define OZR_FIND(w, I, triangle, lower, diagonal, unit)                                                   \
   OZR_API void ozr_spblas_##w##find_diag_par_##triangle##diagonal(const I* distances, const I* diagonals, \

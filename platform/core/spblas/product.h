@@ -104,6 +104,7 @@ void multiply_long_rows(const product<Matrix, T>& p, range rows, range columns) 
   const auto add = [&](int64_t to, T factor, int64_t from) {
     const T* in = p.in + from * p.ld_in;
     T* out = p.out + to * p.ld_out;
+#pragma GCC ivdep  // the two never overlap
     for (int64_t c = columns.begin; c < columns.end; ++c) out[c] += factor * in[c];
   };
   for (int64_t i = rows.begin; i < rows.end; ++i) {

@@ -1,6 +1,6 @@
-// Products and solves with skyline matrices. A lower triangle is stored by rows, an upper one by columns,
-// each from its first entry to the diagonal. So the arrays of an upper triangle are those of its transpose, a
-// lower one.
+// Products and solves with skyline matrices. A lower triangle is stored by
+// rows, an upper one by columns, each from its first entry to the diagonal.
+// So the arrays of an upper triangle are those of its transpose, a lower one.
 #include "ozr/spblas.h"
 #include "platform/core/spblas/solve.h"
 
@@ -32,8 +32,8 @@ request lower_triangle(bool transposed, bool stored) {
   return read(transposed ? (stored ? "1ttlnf" : "1ttluf") : (stored ? "1ntlnf" : "1ntluf"));
 }
 
-// Adds to the output. The vectors are as long as their leading dimensions say. Callers add a unit diagonal
-// themselves.
+// Adds to the output. The vectors are as long as their leading
+// dimensions say. Callers add a unit diagonal themselves.
 template <class T, class I>
 [[gnu::noinline, gnu::noclone]] void skyline_mm(request ask, const I* rows, const I* n, T alpha,
                                                 const T* values, const I* row_start, const T* b, const I* ldb,

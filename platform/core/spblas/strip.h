@@ -1,6 +1,6 @@
-// A few neighbouring columns of one row of a dense matrix, held in vector registers. Products with sparse
-// matrices work on one strip at a time: each sparse entry then costs a handful of instructions, in both
-// layouts.
+// A few neighbouring columns of one row of a dense matrix, held in vector
+// registers. Products with sparse matrices work on one strip at a time:
+// each sparse entry then costs a handful of instructions, in both layouts.
 #pragma once
 
 #include <algorithm>
@@ -36,8 +36,8 @@ struct lane_vector<R, 1> {
   using in_memory = R;
 };
 
-// N elements of a row. Where they are neighbours in memory, a register holds as many as fit; else it holds
-// one.
+// N elements of a row. Where they are neighbours in memory,
+// a register holds as many as fit; else it holds one.
 template <class T, int N, bool Neighbours>
 class strip {
   using real = real_of<T>;
@@ -84,16 +84,14 @@ class strip {
 
   // i times the strip: (re, im) becomes (-im, re).
   strip turned() const {
-    strip result;
-    for (int k = 0; k < pieces; ++k) {
-      const piece from = pieces_[k];
-      piece to = from;
-      for (int i = 0; i < lanes; i += 2) {
-        to[i] = -from[i + 1];
-        to[i + 1] = from[i];
-      }
-      result.pieces_[k] = to;
+    decltype(piece() < piece()) exchanged;
+    piece signs;
+    for (int i = 0; i < lanes; ++i) {
+      exchanged[i] = i ^ 1;
+      signs[i] = i % 2 ? 1 : -1;
     }
+    strip result;
+    for (int k = 0; k < pieces; ++k) result.pieces_[k] = signs * __builtin_shuffle(pieces_[k], exchanged);
     return result;
   }
 
