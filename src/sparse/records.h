@@ -167,6 +167,11 @@ struct solve_schedule {
   I* arrays;          // holds all of the above
   void* work_vector;  // an element for each row
   std::int64_t busy;  // 1 while a call uses the marks and the work vector
+
+  // The triangle without its diagonal, by rows from 0. Null where the matrix stores little else.
+  I* row_start;
+  I* col_index;
+  void* values;
 };
 // Lanes don't share cache lines.
 template <class I>
@@ -265,8 +270,8 @@ inline constexpr sizes sizes_of = {
     sizeof(handle<I>),      offsetof(handle<I>, storage), sizeof(storage<I>),
     sizeof(coo_storage<I>), sizeof(diagonal_record<I>),   sizeof(solve_schedule<I>),
     sizeof(lu_smoother<I>), sizeof(packed_copy<I>),       sizeof(row_partition<I>)};
-static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 120, 112, 56, 8192});
-static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 112, 96, 48, 4096});
+static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 144, 112, 56, 8192});
+static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 136, 96, 48, 4096});
 
 }  // namespace ozr::sparse
 

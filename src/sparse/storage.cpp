@@ -61,7 +61,9 @@ void release(lu_smoother<I>* smoother) {
 
 template <class I>
 void release(solve_schedule<I>* schedule) {
-  if (schedule) free_all(schedule->arrays, schedule->work_vector, schedule);
+  if (!schedule) return;
+  free_all(schedule->arrays, schedule->work_vector, schedule->row_start, schedule->col_index,
+           schedule->values, schedule);
 }
 
 template <class I>

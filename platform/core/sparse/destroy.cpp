@@ -33,7 +33,9 @@ void free_copy(packed_copy<I>* copy) {
 
 template <class I>
 void free_schedule(solve_schedule<I>* schedule) {
-  if (schedule) free_all(schedule->arrays, schedule->work_vector, schedule);
+  if (!schedule) return;
+  free_all(schedule->arrays, schedule->work_vector, schedule->row_start, schedule->col_index,
+           schedule->values, schedule);
 }
 
 template <class I>

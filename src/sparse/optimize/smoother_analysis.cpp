@@ -1,34 +1,10 @@
 // Splits a BSR matrix for the LU smoother: what lies below the diagonal blocks, and what lies above them.
 #include "platform/os/output.h"
-#include "src/sparse/operand.h"
 #include "src/sparse/optimize/entry_points.h"
-#include "src/sparse/two_pass.h"
+#include "src/sparse/optimize/strict_triangle.h"
 
 namespace ozr::sparse {
 namespace {
-
-// The blocks of one strict triangle of the square part, in their stored order.
-template <class T, class I>
-status pick_triangle(const operand<T, I>& a, bool lower, line_arrays<I, T>& picked) {
-  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), result_parts(a.lines), a.lines, 0, a.entry_size,
-                      picked, [&](std::int64_t, const range& own, const sparse_result<T, I>& to) {
-                        for (std::int64_t row = own.begin; row < own.end; ++row) {
-                          const bool counts = to.pass == result_pass::count;
-                          I next = counts ? 0 : to.row_start[row];
-                          for (std::int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
-                            const std::int64_t column = a.column(p);
-                            if (lower ? column >= row : column <= row || column >= a.lines) continue;
-                            if (!counts) {
-                              to.col_index[next] = static_cast<I>(column);
-                              std::copy_n(a.values + p * a.entry_size, a.entry_size,
-                                          to.values + next * a.entry_size);
-                            }
-                            ++next;
-                          }
-                          if (counts) to.row_start[row + 1] = next;
-                        }
-                      });
-}
 
 template <class T, class I>
 status split(storage<I>& own) {
@@ -37,8 +13,8 @@ status split(storage<I>& own) {
   record_owner<lu_smoother<I>> made = new_record<lu_smoother<I>>();
   if (!made || !ensure_analysis_block(own)) return status::no_memory;
   line_arrays<I, T> lower, upper;
-  status done = pick_triangle(a, true, lower);
-  if (done == status::success) done = pick_triangle(a, false, upper);
+  status done = copy_strict_triangle(a, true, lower);
+  if (done == status::success) done = copy_strict_triangle(a, false, upper);
   if (done != status::success) return done;
   made->block_rows = own.rows;
   made->block_columns = own.columns;

@@ -11,6 +11,7 @@
 #include "src/sparse/diagonal.h"
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/schedule.h"
+#include "src/sparse/optimize/strict_triangle.h"
 #include "src/sparse/order.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/scheduled_run.h"
@@ -70,6 +71,11 @@ status solve_triangle(const handle<I>& matrix, const plan_node<I>& plan, const d
   const storage<I>& from = transposed ? *completed : *matrix.storage;
   const bool lower = (how.fill == fill_mode::lower) != transposed;
   row_update<T, I> update = split_rows<T>(from);
+  if (schedule && schedule->row_start && !transposed) {
+    (lower ? update.lower : update.upper) =
+        triangle_rows<T, I>{{schedule->row_start, 0, schedule->row_start + 1, 0, schedule->col_index, 0},
+                            static_cast<const T*>(schedule->values)};
+  }
   update.rule = lower ? row_rule::solve_lower : row_rule::solve_upper;
   if (how.diagonal == diagonal_kind::stored) {
     update.inverse = static_cast<const T*>(matrix.storage->diagonal->inv_diag);
@@ -191,6 +197,27 @@ status ensure_schedule(const handle<I>& matrix, bool is_lower, storage<I>& keepe
   });
 }
 
+// Keeps a copy of the triangle with its schedule, unless it makes up most of the matrix.
+template <class I>
+status keep_triangle(const handle<I>& matrix, bool is_lower, solve_schedule<I>& schedule) {
+  if (schedule.row_start) return status::success;
+  return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
+    const operand<T, I> rows(matrix.format, *matrix.storage);
+    const row_update<T, I> split = split_rows<T>(*matrix.storage);
+    const triangle_pattern<I>& triangle = is_lower ? split.lower : split.upper;
+    std::int64_t entries = rows.lines;
+    for (std::int64_t row = 0; row < rows.lines; ++row) entries += triangle.end(row) - triangle.begin(row);
+    if (rows.total() < entries + entries / 4) return status::success;
+    line_arrays<I, T> copy;
+    const status copied = copy_strict_triangle(rows, is_lower, copy);
+    if (copied != status::success) return copied;
+    schedule.row_start = copy.row_start.release_to_owner();
+    schedule.col_index = copy.col_index.release_to_owner();
+    schedule.values = copy.values.release_to_owner();
+    return status::success;
+  });
+}
+
 template <class I>
 void set_function(plan_node<I>& plan, auto* function) {
   plan.callback = reinterpret_cast<typename plan_node<I>::function>(function);
@@ -226,7 +253,11 @@ status prepare_csr_trsv(handle<I>& matrix, plan_node<I>& plan) {
       // The place for the completed triangle may have no more than the schedule.
       storage<I>*& keeper = triangle_of(matrix, how.fill);
       if (!keeper) keeper = new_storage<I>().release();
-      done = keeper ? ensure_schedule(matrix, how.fill == fill_mode::lower, *keeper) : status::no_memory;
+      const bool is_lower = how.fill == fill_mode::lower;
+      done = keeper ? ensure_schedule(matrix, is_lower, *keeper) : status::no_memory;
+      if (done == status::success && plan.op == operation::plain && keeper->analysis->schedule) {
+        done = keep_triangle(matrix, is_lower, *keeper->analysis->schedule);
+      }
       if (done != status::success) return done;
     }
   }
