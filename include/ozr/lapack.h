@@ -143,6 +143,46 @@ OZR_DECLARE_TRIDIAGONAL(c, hetrd, hptrd, ozr_complex8, float)
 OZR_DECLARE_TRIDIAGONAL(z, hetrd, hptrd, ozr_complex16, double)
 #undef OZR_DECLARE_TRIDIAGONAL
 
+/* Further steps, on the calling thread, as LAPACK defines them: labrd of the reduction to bidiagonal form,
+   laed0 to laed3 of the eigenvalues of a tridiagonal matrix by halves, gghrd and hgeqz of those of a pair. */
+#define OZR_DECLARE_LABRD(p, T, R)                                                                \
+  OZR_API void ozr_lapack_##p##labrd(const int64_t* m, const int64_t* n, const int64_t* nb, T* a, \
+                                     const int64_t* lda, R* d, R* e, T* tauq, T* taup, T* x,      \
+                                     const int64_t* ldx, T* y, const int64_t* ldy);
+OZR_DECLARE_LABRD(s, float, float)
+OZR_DECLARE_LABRD(d, double, double)
+OZR_DECLARE_LABRD(c, ozr_complex8, float)
+OZR_DECLARE_LABRD(z, ozr_complex16, double)
+#undef OZR_DECLARE_LABRD
+#define OZR_DECLARE_HALVES(p, T)                                                                            \
+  OZR_API void ozr_lapack_##p##laed0(const int64_t* icompq, const int64_t* qsiz, const int64_t* n, T* d,    \
+                                     T* e, T* q, const int64_t* ldq, T* qstore, const int64_t* ldqs,        \
+                                     T* work, int64_t* iwork, int64_t* info);                               \
+  OZR_API void ozr_lapack_##p##laed2(int64_t* k, const int64_t* n, const int64_t* n1, T* d, T* q,           \
+                                     const int64_t* ldq, int64_t* indxq, T* rho, T* z, T* dlamda, T* w,     \
+                                     T* q2, int64_t* indx, int64_t* indxc, int64_t* indxp, int64_t* coltyp, \
+                                     int64_t* info);                                                        \
+  OZR_API void ozr_lapack_##p##laed3(const int64_t* k, const int64_t* n, const int64_t* n1, T* d, T* q,     \
+                                     const int64_t* ldq, const T* rho, T* dlamda, const T* q2,              \
+                                     const int64_t* indx, const int64_t* ctot, T* w, T* s, int64_t* info);
+OZR_FOR_REAL_TYPES(OZR_DECLARE_HALVES)
+#undef OZR_DECLARE_HALVES
+#define OZR_DECLARE_PAIRS(p, T, R)                                                                           \
+  OZR_API void ozr_lapack_##p##laed0(const int64_t* qsiz, const int64_t* n, R* d, R* e, T* q,                \
+                                     const int64_t* ldq, T* qstore, const int64_t* ldqs, R* rwork,           \
+                                     int64_t* iwork, int64_t* info);                                         \
+  OZR_API void ozr_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n,                 \
+                                     const int64_t* ilo, const int64_t* ihi, T* a, const int64_t* lda, T* b, \
+                                     const int64_t* ldb, T* q, const int64_t* ldq, T* z, const int64_t* ldz, \
+                                     int64_t* info);                                                         \
+  OZR_API void ozr_lapack_##p##hgeqz(                                                                        \
+      const char* job, const char* compq, const char* compz, const int64_t* n, const int64_t* ilo,           \
+      const int64_t* ihi, T* h, const int64_t* ldh, T* t, const int64_t* ldt, T* alpha, T* beta, T* q,       \
+      const int64_t* ldq, T* z, const int64_t* ldz, T* work, const int64_t* lwork, R* rwork, int64_t* info);
+OZR_DECLARE_PAIRS(c, ozr_complex8, float)
+OZR_DECLARE_PAIRS(z, ozr_complex16, double)
+#undef OZR_DECLARE_PAIRS
+
 /* stein: m eigenvectors of a tridiagonal matrix for known eigenvalues w, which ascend within each block;
    iblock names the block of each and isplit the last row of each block. info is the number of vectors that
    didn't converge, and ifail tells which. work has 5 n elements and iwork n.

@@ -11,9 +11,10 @@ namespace {
 using namespace ozr::test;
 
 // Other cores have these, and their arguments are those cores' matter.
-#define OZR_WITHOUT_MEANING(X)                                                                         \
-  X(ssbrdbm)                                                                                           \
-  X(dsbrdbm) X(chbrdbm) X(zhbrdbm) X(slasr3_csd) X(dlasr3_csd) X(slaeh2) X(dlaeh2) X(claeh2) X(zlaeh2) \
+#define OZR_WITHOUT_MEANING(X)                                                              \
+  X(ssbrdbm)                                                                                \
+  X(dsbrdbm)                                                                                \
+  X(chbrdbm) X(zhbrdbm) X(slasr3_csd) X(dlasr3_csd) X(slaeh2) X(dlaeh2) X(claeh2) X(zlaeh2) \
       X(cgghrd_applycr) X(zgghrd_applycr) X(chgeqz_applycr) X(zhgeqz_applycr)
 #define OZR_DECLARE(name) extern "C" void ozr_lapack_##name();
 OZR_WITHOUT_MEANING(OZR_DECLARE)
@@ -188,6 +189,12 @@ TEST(Forwarded, InvalidArgumentsAreReportedByNameAndPosition) {
        [](auto* info) { call(ozr_lapack_ddttrsb, 'n', 5, 1, nothing, nothing, nothing, nothing, 4, info); }},
       {"DGBTRF", 6, [](auto* info) { call(ozr_lapack_dgbtrf, 5, 5, 2, 1, nothing, 5, no_pivots, info); }},
       {"DPPTRF", 1, [](auto* info) { call(ozr_lapack_dpptrf, 'X', 5, nothing, info); }},
+      {"DSPTRD", 1,
+       [](auto* info) { call(ozr_lapack_dsptrd, 'X', -1, nothing, nothing, nothing, nothing, info); }},
+      {"DLAED0", 2,
+       [](auto* info) {
+         call(ozr_lapack_dlaed0, 1, 4, 5, nothing, nothing, nothing, 5, nothing, 5, nothing, no_pivots, info);
+       }},
       {"DPPTRS", 6, [](auto* info) { call(ozr_lapack_dpptrs, 'L', 0, 1, nothing, nothing, 0, info); }},
   };
   for (const bad_call& c : calls) {
@@ -197,6 +204,43 @@ TEST(Forwarded, InvalidArgumentsAreReportedByNameAndPosition) {
     EXPECT_EQ(info, -c.position) << c.routine;
     EXPECT_NE(output.text().find(c.routine), std::string::npos) << output.text();
   }
+}
+
+// The same matrix in ordinary and in packed storage; both reductions keep its trace and its norm.
+TEST(Forwarded, TridiagonalReductionsKeepTraceAndNorm) {
+  constexpr std::int64_t n = 40;
+  using T = std::complex<double>;
+  matrix<T> a = random_matrix<T>(n, n, 1);
+  std::vector<T> packed, tau(n), work(1);
+  double trace = 0, square = 0;
+  for (std::int64_t j = 0; j < n; ++j) {
+    a(j, j) = std::real(a(j, j));
+    trace += std::real(a(j, j));
+    for (std::int64_t i = 0; i <= j; ++i) {
+      packed.push_back(a(i, j));
+      square += (i < j ? 2 : 1) * std::norm(a(i, j));
+    }
+  }
+  std::vector<double> d(n), e(n - 1);
+  std::int64_t info = -1;
+  const auto expect_kept = [&] {
+    EXPECT_EQ(info, 0);
+    double sum = 0, squares = 0;
+    for (const double x : d) sum += x, squares += x * x;
+    for (const double x : e) squares += 2 * x * x;
+    EXPECT_NEAR(sum, trace, 1e-12 * n);
+    EXPECT_NEAR(squares, square, 1e-12 * square);
+  };
+  const auto reduce = [&](std::int64_t length) {
+    call(ozr_lapack_zhetrd, 'U', n, a.data(), a.ld, d.data(), e.data(), tau.data(), work.data(), length,
+         &info);
+  };
+  reduce(-1);
+  work.resize(static_cast<std::size_t>(std::real(work[0])));
+  reduce(static_cast<std::int64_t>(work.size()));
+  expect_kept();
+  call(ozr_lapack_zhptrd, 'U', n, packed.data(), d.data(), e.data(), tau.data(), &info);
+  expect_kept();
 }
 
 TEST(Forwarded, ProblemsWithoutWorkWriteOnlyInfo) {
