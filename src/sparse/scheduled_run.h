@@ -52,22 +52,23 @@ class scheduled_run {
       schedule.lane_next[lane * lane_stride<I>] = 0;
   }
 
-  // Works on the lanes until all are done. A thread has one of its own, and goes to another one when it would
-  // have to wait for long. Nobody waits with a lane in his hands, so any number of threads comes to the end.
+  // Works on the lanes until all are done. A thread stays with its lane, and goes on to the next one when it
+  // would have to wait for long. Nobody waits with a lane in his hands, so any number of threads comes to the
+  // end.
   template <class Update>
   void work(std::int64_t thread, std::int64_t threads, const Update& update) {
     const std::int64_t lanes = schedule_.lane_count, patience = threads < lanes ? 1 : 64;
-    std::int64_t looks = 0;
+    std::int64_t lane = thread, looks = 0;
     backoff wait;
     // Only a number: what the lanes have written is ordered by the marks, and by the end of the region.
     while (unfinished_lanes_.load(std::memory_order_relaxed) > 0) {
-      if (advance((thread + looks / patience) % lanes, update)) {
+      if (advance(lane, update)) {
         looks = 0;
         wait = {};
-      } else {
-        ++looks;
-        wait.pause();
+        continue;
       }
+      wait.pause();
+      if (++looks % patience == 0) lane = (lane + 1) % lanes;
     }
   }
 
