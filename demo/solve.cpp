@@ -30,19 +30,18 @@ system_of_equations random_system(std::int64_t n) {
   return system;
 }
 
-std::vector<double> solve(const system_of_equations& system) {
-  std::vector<double> factors = system.matrix, solution = system.right_side;
+// Leaves the factors of the matrix, and the solution in place of the right side.
+void solve(system_of_equations& system) {
   std::vector<std::int64_t> pivots(system.n);
   const std::int64_t one = 1;
   std::int64_t info = 0;
-  ozr_lapack_dgetrf(&system.n, &system.n, factors.data(), &system.n, pivots.data(), &info);
+  ozr_lapack_dgetrf(&system.n, &system.n, system.matrix.data(), &system.n, pivots.data(), &info);
   if (info != 0) {
     std::fprintf(stderr, "the factorisation failed with %lld\n", static_cast<long long>(info));
     std::exit(1);
   }
-  ozr_lapack_dgetrs("N", &system.n, &one, factors.data(), &system.n, pivots.data(), solution.data(),
-                    &system.n, &info);
-  return solution;
+  ozr_lapack_dgetrs("N", &system.n, &one, system.matrix.data(), &system.n, pivots.data(),
+                    system.right_side.data(), &system.n, &info);
 }
 
 // The largest component of b - A x.
@@ -59,11 +58,12 @@ double residual(const system_of_equations& system, const std::vector<double>& so
 
 void run(const system_of_equations& system, int threads) {
   ozr_serv_set_num_threads_local(threads);
+  system_of_equations copy = system;
   const auto start = std::chrono::steady_clock::now();
-  const std::vector<double> solution = solve(system);
+  solve(copy);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
   std::printf("%2d threads: %7.3f s, largest residual %.1e\n", ozr_serv_get_max_threads(), seconds.count(),
-              residual(system, solution));
+              residual(system, copy.right_side));
 }
 
 }  // namespace
