@@ -32,6 +32,12 @@ shape shape_of(const handle<I>& matrix, operation op) {
   return transposes(op) ? shape{stored.columns, stored.rows} : stored;
 }
 
+// What an analysis does last.
+template <class I>
+void set_function(plan_node<I>& plan, auto* function) {
+  plan.callback = reinterpret_cast<typename plan_node<I>::function>(function);
+}
+
 // The first plan that serves the call, or null. A plan whose function is missing (its analysis hasn't run, or
 // refused) is passed over. Routines without dense operands give no layout.
 template <class I>

@@ -79,25 +79,38 @@ struct triangle_rows : triangle_pattern<I> {
   const T* values;
 };
 
-// What becomes of each row r in a solve or a sweep. l and u are what the entries below and above the diagonal
-// add up to, with the numbers that stand in `out` then.
-enum class row_rule : std::int32_t {
-  solve_lower,  // out[r] := (alpha in[r] - l) inverse[r]
-  solve_upper,  // out[r] := (alpha in[r] - u) inverse[r], from the last row to the first
-  relax,        // rest[r] := in[r] - l, out[r] := (rest[r] - u) inverse[r]
-  add_lower     // out[r] := out[r] + l, with the numbers that stand in `in`
-};
-
-// Applies a rule to a range of rows.
+// y := alpha inv(D + T) x for a strict triangle T, row by row. Takes all rows at once. x and y may be the
+// same.
 template <class T, class I>
-struct row_update {
-  row_rule rule;
-  triangle_rows<T, I> lower, upper;
+struct substitution {
+  triangle_rows<T, I> triangle;
+  bool lower;
   const T* inverse;  // of the diagonal elements; null when these are ones
   T alpha;
+  const T* x;
+  T* y;
+};
+
+// What becomes of each row r in a sweep over slices. l and u are what the entries below and above the
+// diagonal add up to, with the numbers that stand in `out` then.
+enum class row_rule : std::int32_t {
+  solve_lower,      // out[r] := (alpha in[r] - l) inverse[r]
+  solve_upper,      // out[r] := (alpha in[r] - u) inverse[r], from the last row to the first
+  relax,            // rest[r] := alpha in[r] - l, out[r] := (rest[r] - u) inverse[r]
+  relax_from_zero,  // the same where u is 0
+  add_lower         // out[r] := out[r] + l, with the numbers that stand in `in`
+};
+
+// Applies a rule to a range of groups of a schedule.
+template <class T, class I>
+struct group_update {
+  const solve_schedule<I>* schedule;
+  row_rule rule;
+  const T* inverse = nullptr;  // of the diagonal elements; null when these are ones
+  T alpha = T(1);
   const T* in;
   T* out;
-  T* rest;
+  T* rest = nullptr;
 };
 
 // A step of symmetric Gauss-Seidel: x := x + inv(D) (b - A x) row by row, down and up again. Takes all lines
@@ -139,7 +152,6 @@ struct packed_product {
   T beta;
   T* y;
 };
-inline constexpr std::int64_t packed_height = 8;
 
 // Slices hold the first entries of all their rows, then the second ones, and so on: as many columns as
 // values.
@@ -235,7 +247,8 @@ struct product_around_dense {
 #define OZR_SPARSE_KERNELS(X, a...) \
   X(dense_product, a) \
   X(dense_solve, a) \
-  X(row_update, a) \
+  X(substitution, a) \
+  X(group_update, a) \
   X(symmetric_sweep, a) \
   X(smoother_solve, a) \
   X(sliced_product, a) \

@@ -6,6 +6,7 @@
 #include "src/runtime/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
+#include "src/sparse/solves.h"
 #include "src/sparse/width_rules.h"
 
 namespace ozr::sparse {
@@ -18,19 +19,6 @@ bool is_refused(const handle<I>& matrix, bool has_diagonal, bool has_inverses) {
   if (!has_diagonal || own.block_layout != 0) return true;
   if (matrix.format == storage_format::bsr) return !has_inverses || own.index_base != 0;
   return matrix.format != storage_format::csr;
-}
-
-// What the announced steps read in place of the matrix.
-template <class T, class I>
-void take_prepared(const storage<I>& own, operand<T, I>& lower, operand<T, I>& upper) {
-  if (!own.analysis || !own.analysis->smoother) return;
-  const lu_smoother<I>& made = *own.analysis->smoother;
-  const auto take = [](operand<T, I>& from, const void* values, const I* columns, const I* row_start) {
-    from = operand<T, I>(from.lines, from.width, 0, static_cast<const T*>(values), columns, row_start,
-                         row_start + 1, from.block_size);
-  };
-  take(lower, made.lower_values, made.lower_columns, made.lower_row_start);
-  take(upper, made.upper_values, made.upper_columns, made.upper_row_start);
 }
 
 // x := x + inv((D + L) inv(D) (D + U)) (b - A x)
@@ -53,9 +41,13 @@ status smooth(operation op, const handle<I>* matrix, const descriptor& how, cons
   if (!residual) return status::no_memory;
   std::copy_n(b, rows, residual.data());
   multiply(dense_product<T, I>{.a = a, .alpha = T(-1), .in = x, .beta = T(1), .out = residual.data()});
-  operand<T, I> lower = a, upper = a;
-  take_prepared(*matrix->storage, lower, upper);
-  core::run(smoother_solve<T, I>{lower, upper, diagonal, inverse_blocks, residual.data(), x}, 0, a.lines);
+  smoother_solve<T, I> solve = {a, a, diagonal, inverse_blocks, residual.data(), x};
+  constexpr std::int64_t announced_block_size = 4;  // steps with others read the matrix as it is now
+  const plan_node<I>* const plan = find_plan(matrix->plans[lu_smoother_plans], op, how);
+  if (plan && a.block_size == announced_block_size) {
+    reinterpret_cast<prepared_triangles<T, I>*>(plan->callback)(*matrix, solve);
+  }
+  core::run(solve, 0, a.lines);
   return status::success;
 }
 

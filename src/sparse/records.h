@@ -147,35 +147,60 @@ struct lu_smoother {
   void* product_kernel;
 };
 
-// Which rows of a triangle can be worked on at the same time. Groups are runs of rows, the units that wait
-// for each other; lanes are lists of groups, each for one thread at a time.
+// The rows that packed copies hold side by side, one in each lane.
+inline constexpr std::int64_t packed_height = 8;
+
+// What a run of `packed_height` rows has on one side of the diagonal. It is kept in slots, each with a value
+// for every lane; a value of 0 is no entry. They follow each other like this:
+//   outer slots  entries whose columns lie outside of the slice. A slot has a column for every lane or, in a
+//                regular slice, the first of as many consecutive ones.
+//   inner slots  entries whose columns lie inside, with a column for every lane.
+//   the chain    the diagonal next to the main one, also where it leaves the slice. It needs no columns.
+// A lane without an entry has the column of another lane of its slot, so that whoever may read the one may
+// read the other.
 template <class I>
-struct solve_schedule {
-  I rows;
-  I group_count;
-  I lane_count;
+struct slice {
+  I first_slot;
+  I first_index;
+  std::int32_t outer_width;
+  bool is_regular;
+  bool has_chain;
+};
 
-  I* group_row_start;  // of an upper triangle from the last row to 0: groups count in the order of a solve
-  I* before_start;     // which groups come before a group in a solve,
-  I* before_list;
-  I* after_start;  // and which after it
-  I* after_list;
-  I* lane_start;
-  I* lane_list;
-  I* group_done;      // marks that every run turns over
-  I* lane_next;       // how far each lane has come, lane_stride apart; -1 while a thread is at work there
-  I* arrays;          // holds all of the above
-  void* work_vector;  // an element for each row
-  std::int64_t busy;  // 1 while a call uses the marks and the work vector
-
-  // The triangle without its diagonal, by rows from 0. Null where the matrix stores little else.
-  I* row_start;
+// All entries below the diagonal, or all above it. The arrays are null until a call is announced that reads
+// them.
+template <class I>
+struct packed_side {
+  slice<I>* slices;  // from the first row on, and one more that tells where the slots end
   I* col_index;
   void* values;
 };
-// Lanes don't share cache lines.
+
+// Which rows of a matrix can be worked on at the same time, on the way down and on the way up.
+//
+// Groups are runs of rows, the units that wait for each other. They are cut into slices, of which the last
+// may be short. Tasks are runs of groups, which one thread takes one after the other.
 template <class I>
-inline constexpr std::int64_t lane_stride = 64 / sizeof(I);
+struct solve_schedule {
+  I group_count;
+  I task_count;
+  I threads;  // more of them would only wait
+
+  I* group_row_start;
+  I* group_first_slice;
+  I* task_group_start;
+  I* task_list;   // every task behind those that it waits for on the way down
+  I* pred_start;  // the groups of other tasks that a group waits for on the way down,
+  I* pred_list;
+  I* succ_start;  // and on the way up
+  I* succ_list;
+  I* group_done;      // marks that every sweep turns over
+  I* arrays;          // holds all of the above
+  void* work_vector;  // for Gauss-Seidel steps: an element for each row
+  std::int64_t busy;  // 1 while a call uses the marks and the work vector
+
+  packed_side<I> lower, upper;
+};
 
 // What the analyses of a storage made. It owns every record in it.
 template <class I>
@@ -261,17 +286,17 @@ struct handle {
 
 // The core may be another build than the layer: sizes and places are fixed.
 struct sizes {
-  std::size_t handle, handle_storage, storage, coo_storage, diagonal_record, schedule, smoother, packed_copy,
-      partition;
+  std::size_t handle, handle_storage, storage, coo_storage, diagonal_record, schedule, slice, smoother,
+      packed_copy, partition;
   bool operator==(const sizes&) const = default;
 };
 template <class I>
 inline constexpr sizes sizes_of = {
-    sizeof(handle<I>),      offsetof(handle<I>, storage), sizeof(storage<I>),
-    sizeof(coo_storage<I>), sizeof(diagonal_record<I>),   sizeof(solve_schedule<I>),
-    sizeof(lu_smoother<I>), sizeof(packed_copy<I>),       sizeof(row_partition<I>)};
-static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 144, 112, 56, 8192});
-static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 136, 96, 48, 4096});
+    sizeof(handle<I>),          offsetof(handle<I>, storage), sizeof(storage<I>), sizeof(coo_storage<I>),
+    sizeof(diagonal_record<I>), sizeof(solve_schedule<I>),    sizeof(slice<I>),   sizeof(lu_smoother<I>),
+    sizeof(packed_copy<I>),     sizeof(row_partition<I>)};
+static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 168, 24, 112, 56, 8192});
+static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 160, 16, 96, 48, 4096});
 
 }  // namespace ozr::sparse
 

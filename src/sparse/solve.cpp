@@ -1,48 +1,43 @@
-// trsv and trsm. A plan's function comes first. Without one the right-hand sides go into the output,
-// multiplied by alpha, and are solved there with the matrix as it is stored; threads share out the columns.
+// trsv and trsm. A plan's function comes first, then the slices of announced Gauss-Seidel steps. Without
+// either the right-hand sides go into the output, multiplied by alpha, and are solved there with the matrix
+// as it is stored; threads share out the columns.
 #include "platform/os/output.h"
 #include "src/core/sparse_kernels.h"
 #include "src/runtime/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/solves.h"
+#include "src/sparse/sweep.h"
 #include "src/spblas/coo.h"
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::sparse {
 namespace {
 
-// Only BSR matrices have blocks to solve with; elsewhere a block is an element. Symmetric matrices stand for
-// the triangle that is named.
+constexpr bool has_block_type(const descriptor& how) {
+  return how.type == matrix_type::block_triangular || how.type == matrix_type::block_diagonal;
+}
+
+// Symmetric matrices stand for the triangle that is named. So do block types, unless there are blocks to
+// solve with.
 constexpr descriptor read_for_solve(storage_format format, const descriptor& how) {
   using enum matrix_type;
   descriptor read = how;
-  if (is_symmetric(how.type) || (how.type == block_triangular && format != storage_format::bsr)) {
+  if (is_symmetric(how.type) || (has_block_type(how) && format != storage_format::bsr))
     read.type = triangular;
-  }
   // Callers rely on the triangle that stands in for a full matrix here.
   if (read.type == block_triangular && how.fill == fill_mode::full) read.fill = fill_mode::lower;
   return read;
 }
 
-constexpr bool has_block_type(const descriptor& how) {
-  return how.type == matrix_type::block_triangular || how.type == matrix_type::block_diagonal;
-}
-
-// Solves that are refused unless an analysis has prepared them.
-template <class I>
-bool is_refused(const handle<I>& matrix, operation op, const descriptor& how) {
-  if (matrix.format != storage_format::bsr) return how.type == matrix_type::block_diagonal;
-  return has_block_type(how) && op != operation::plain;
-}
-
-// Further ones with several right-hand sides.
+// Solves with several right-hand sides that are refused unless an analysis has prepared them.
 template <class I>
 bool is_refused_by_trsm(const handle<I>& matrix, operation op, const descriptor& how, dense_layout layout) {
+  if (how.type == matrix_type::block_diagonal) return true;
   if (matrix.format == storage_format::csr) return false;
   if (layout != (matrix.index_base == 0 ? dense_layout::row_major : dense_layout::column_major)) return true;
   if (matrix.format != storage_format::bsr || how.type == matrix_type::diagonal) return false;
-  return how.type == matrix_type::block_diagonal || op == operation::conj_transposed ||
+  return op == operation::conj_transposed ||
          (how.type == matrix_type::block_triangular && layout == dense_layout::row_major);
 }
 
@@ -95,8 +90,8 @@ status solve_lines(const handle<I>& matrix, operation op, const descriptor& how,
 template <class T, class I>
 status solve_stored(const handle<I>& matrix, operation op, const descriptor& how,
                     const right_hand_sides<T>& sides) {
-  if (is_refused(matrix, op, how)) return status::unsupported;
   const descriptor read = read_for_solve(matrix.format, how);
+  if (has_block_type(read) && op != operation::plain) return status::unsupported;
   if (matrix.format == storage_format::coo) {
     return solve_entries(*reinterpret_cast<const coo_storage<I>*>(matrix.storage), op, read, sides);
   }
@@ -113,9 +108,25 @@ status check_matrix(const handle<I>& matrix, const descriptor& how) {
 template <class T, class I>
 status solve(const handle<I>& matrix, const plan_node<I>* plan, operation op, const descriptor& how,
              const right_hand_sides<T>& sides) {
-  os::flush_standard_output();
   if (plan) return reinterpret_cast<prepared_solve<T, I>*>(plan->callback)(matrix, *plan, how, sides);
   return solve_stored(matrix, op, how, sides);
+}
+
+// Block types find a plan that was made for another diagonal or triangle, too.
+template <class I>
+const plan_node<I>* find_trsv_plan(const handle<I>& matrix, operation op, const descriptor& how) {
+  const plan_node<I>* const plan = find_plan(matrix.plans[trsv_plans], op, how);
+  const bool differs =
+      plan && has_block_type(how) && (plan->how.fill != how.fill || plan->how.diagonal != how.diagonal);
+  return differs ? nullptr : plan;
+}
+
+// The schedule of Gauss-Seidel steps with the whole matrix, where it holds the triangle of this solve.
+template <class I>
+const solve_schedule<I>* schedule_of_steps(const handle<I>& matrix, operation op, const descriptor& how) {
+  const descriptor whole = {how.type, fill_mode::full, how.diagonal};
+  const bool serves = how.fill != fill_mode::full && find_plan(matrix.plans[symgs_plans], op, whole);
+  return serves ? schedule_of(matrix.storage) : nullptr;
 }
 
 // y := alpha inv(op(A)) x
@@ -124,8 +135,15 @@ status trsv(const handle<I>* matrix, operation op, const descriptor& how, T alph
   status checked = check_call<T>(matrix, op, how, x, y);
   if (checked == status::success) checked = check_matrix(*matrix, how);
   if (checked != status::success) return checked;
-  return solve(*matrix, find_plan(matrix->plans[trsv_plans], op, how), op, how,
-               right_hand_sides<T>{.alpha = alpha, .x = x, .y = y});
+  os::flush_standard_output();
+  const right_hand_sides<T> side = {.alpha = alpha, .x = x, .y = y};
+  const plan_node<I>* const plan = find_trsv_plan(*matrix, op, how);
+  const solve_schedule<I>* const schedule =
+      !plan && alpha == T(1) ? schedule_of_steps(*matrix, op, how) : nullptr;
+  if (!schedule) return solve(*matrix, plan, op, how, side);
+  walk_schedule(
+      solve_update(*schedule, how.fill == fill_mode::lower, inverse_diagonal<T>(*matrix, how), side));
+  return status::success;
 }
 
 // Y := alpha inv(op(A)) X
@@ -137,6 +155,7 @@ status trsm(const handle<I>* matrix, operation op, const descriptor& how, dense_
   if (!is_known(layout) || ldx < 0 || ldy < 0 || columns < 1) return status::invalid;
   checked = check_matrix(*matrix, how);
   if (checked != status::success) return checked;
+  os::flush_standard_output();
   const plan_node<I>* const plan = find_plan(matrix->plans[trsm_plans], op, how, layout);
   if (!plan && is_refused_by_trsm(*matrix, op, how, layout)) return status::unsupported;
   return solve(*matrix, plan, op, how,

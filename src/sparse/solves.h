@@ -1,7 +1,7 @@
-// Triangular solves with a sparse matrix, as trsv, trsm and their analysis share them.
+// Triangular solves with a sparse matrix, as trsv, trsm, the LU smoother and their analyses share them.
 #pragma once
 
-#include "src/sparse/records.h"
+#include "src/sparse/kernel_records.h"
 
 namespace ozr::sparse {
 
@@ -21,5 +21,24 @@ struct right_hand_sides {
 template <class T, class I>
 using prepared_solve = status(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
                               const right_hand_sides<T>& sides);
+
+// The function of a plan for the LU smoother: puts the triangles that were kept in the place of the matrix.
+template <class T, class I>
+using prepared_triangles = void(const handle<I>& matrix, smoother_solve<T, I>& solve);
+
+// The reciprocals of an analysed diagonal; null when the call takes ones.
+template <class T, class I>
+const T* inverse_diagonal(const handle<I>& matrix, const descriptor& how) {
+  return how.diagonal == diagonal_kind::unit ? nullptr
+                                             : static_cast<const T*>(matrix.storage->diagonal->inv_diag);
+}
+
+// A solve with one right-hand side and one side of a schedule.
+template <class T, class I>
+group_update<T, I> solve_update(const solve_schedule<I>& schedule, bool lower, const T* inverse,
+                                const right_hand_sides<T>& sides) {
+  return {&schedule, lower ? row_rule::solve_lower : row_rule::solve_upper, inverse, sides.alpha, sides.x,
+          sides.y};
+}
 
 }  // namespace ozr::sparse

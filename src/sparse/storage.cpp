@@ -62,8 +62,9 @@ void release(lu_smoother<I>* smoother) {
 template <class I>
 void release(solve_schedule<I>* schedule) {
   if (!schedule) return;
-  free_all(schedule->arrays, schedule->work_vector, schedule->row_start, schedule->col_index,
-           schedule->values, schedule);
+  for (const packed_side<I>& side : {schedule->lower, schedule->upper})
+    free_all(side.slices, side.col_index, side.values);
+  free_all(schedule->arrays, schedule->work_vector, schedule);
 }
 
 template <class I>

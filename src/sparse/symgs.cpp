@@ -1,9 +1,10 @@
 // symgs and symgs_mv. A plan's function comes first; without one a single thread takes the matrix as it is
 // stored, and all of them compute the product.
+#include "src/sparse/symgs.h"
+
 #include "src/runtime/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
-#include "src/sparse/sweeps.h"
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::sparse {

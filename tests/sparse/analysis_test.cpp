@@ -12,8 +12,6 @@ using namespace ozr::test;
 using namespace ozr::sparse;
 using ozr::operation;
 
-constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED};
-
 template <class T, class I>
 struct announced : held_matrix<T, I> {
   using call = calls<T, I>;

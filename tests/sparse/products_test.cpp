@@ -10,13 +10,6 @@ using ozr::conjugate;
 using ozr::is_complex;
 using ozr::operation;
 
-constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED};
-
-template <class T>
-std::vector<T> nans(std::int64_t count) {
-  return std::vector<T>(count, not_a_number<T>());
-}
-
 // Hermitian matrices have a real diagonal.
 template <class T>
 dense<T> square_matrix(std::int64_t n, unsigned seed) {

@@ -7,6 +7,19 @@ namespace ozr::test {
 
 inline constexpr ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, 0, OZR_SPARSE_STORED_DIAGONAL};
 
+inline constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED,
+                                              OZR_SPARSE_CONJ_TRANSPOSED};
+
+template <class T>
+std::vector<T> nans(std::int64_t count) {
+  return std::vector<T>(count, not_a_number<T>());
+}
+
+inline bool has_odd_blocks(const form& how) {
+  return how.format == sparse::storage_format::bsr &&
+         (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
+}
+
 // Every descriptor that says something of its own.
 inline std::vector<ozr_sparse_descriptor> all_descriptors() {
   std::vector<ozr_sparse_descriptor> all = {general};
@@ -63,6 +76,11 @@ dense<T> multiply(T alpha, const dense<T>& a, const dense<T>& x, T beta, dense<T
     }
   }
   return y;
+}
+
+template <class T>
+dense<T> product(const dense<T>& a, const dense<T>& b) {
+  return multiply(T(1), a, b, T{}, dense<T>(a.rows, b.columns));
 }
 
 template <class T>

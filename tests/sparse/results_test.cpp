@@ -12,17 +12,6 @@ using namespace ozr::test;
 using namespace ozr::sparse;
 using ozr::operation;
 
-constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED};
-
-template <class T>
-dense<T> product(const dense<T>& a, const dense<T>& b) {
-  return multiply(T(1), a, b, T{}, dense<T>(a.rows, b.columns));
-}
-
-bool has_odd_blocks(const form& how) {
-  return how.format == storage_format::bsr && (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
-}
-
 template <class T, class I>
 struct result_of_stages : result_arrays<T, I> {
   int run(const held_matrix<T, I>& a, const held_matrix<T, I>& b, std::int32_t stage) {

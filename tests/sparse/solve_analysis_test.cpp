@@ -1,11 +1,18 @@
 // Solves and sweeps that were announced and prepared.
+#include <memory>
+#include <set>
+#include <span>
 #include <thread>
 
+#include "platform/core/test_hooks.h"
+#include "platform/wvt/test_hooks.h"
 #include "src/sparse/call.h"
 #include "src/sparse/optimize/entry_points.h"
+#include "src/sparse/sweep.h"
 #include "src/sparse/triangle.h"
+#include "tests/sparse/connections.h"
 #include "tests/sparse/readings.h"
-#include "tests/support/failures.h"
+#include "tests/sparse/result_arrays.h"
 
 namespace {
 
@@ -15,11 +22,6 @@ using ozr::operation;
 
 constexpr std::int32_t transpositions[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED};
 
-template <class T>
-std::vector<T> nans(std::int64_t count) {
-  return std::vector<T>(count, not_a_number<T>());
-}
-
 constexpr ozr_sparse_descriptor triangle(std::int32_t fill,
                                          std::int32_t diagonal = OZR_SPARSE_STORED_DIAGONAL) {
   return {OZR_SPARSE_TRIANGULAR, fill, diagonal};
@@ -28,61 +30,54 @@ constexpr ozr_sparse_descriptor symmetric(std::int32_t fill) {
   return {OZR_SPARSE_SYMMETRIC, fill, OZR_SPARSE_STORED_DIAGONAL};
 }
 
-// Which earlier rows each row is connected to. Diagonals outweigh the connections.
-using connections = std::vector<std::vector<std::int64_t>>;
+constexpr std::int32_t triangles[] = {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER};
+constexpr std::int32_t fills[] = {OZR_SPARSE_FULL, OZR_SPARSE_LOWER, OZR_SPARSE_UPPER};
+constexpr std::int32_t diagonals[] = {OZR_SPARSE_UNIT_DIAGONAL, OZR_SPARSE_STORED_DIAGONAL};
 
-// A grid of points with neighbours in three directions. Its planes can follow each other.
-connections grid() {
-  constexpr std::int64_t x = 20, y = 20, z = 12;
-  connections made(x * y * z);
-  for (std::int64_t i = 0; i < x * y * z; ++i) {
-    if (i >= x * y) made[i].push_back(i - x * y);
-    if (i / x % y > 0) made[i].push_back(i - x);
-    if (i % x > 0) made[i].push_back(i - 1);
-  }
-  return made;
-}
-
-// Connections to anywhere but the rows close by: groups wait for many others.
-connections tangle() {
-  constexpr std::int64_t rows = 6000, nearest = 700, farthest = 1500;
-  connections made(rows);
-  std::mt19937 source(1);
-  for (std::int64_t i = nearest; i < rows; ++i) {
-    std::uniform_int_distribution<std::int64_t> any(std::max<std::int64_t>(0, i - farthest), i - nearest);
-    for (int k = 0; k < 3; ++k) made[i].push_back(any(source));
-  }
-  return made;
-}
+struct oddities {
+  std::int32_t base = 0;
+  bool has_gaps = false;          // rows lie apart, with ends of their own
+  bool is_one_sided = false;      // no entry has a mirror image
+  std::int32_t more_columns = 0;  // than rows, with entries in the last rows
+};
 
 // Two handles of one symmetric matrix, for results with and without an analysis. Its rows are in no order,
-// and some are connected twice.
+// and its diagonal outweighs the connections.
 template <class T, class I>
 struct twins {
   using call = calls<T, I>;
 
-  explicit twins(const connections& earlier, I base = 0) {
-    rows = static_cast<I>(earlier.size());
+  explicit twins(const connections& earlier, const oddities& odd = {})
+      : rows(static_cast<I>(earlier.size())), columns(rows + odd.more_columns) {
     std::vector<std::vector<std::pair<I, T>>> entries(rows);
     for (I i = 0; i < rows; ++i) {
-      entries[i].push_back({i, T(2)});
+      const T value = make<T>((1 + i % 3) / 16.0, i % 2 / 16.0);
+      entries[i].push_back({i, T(2 + i % 4)});
       for (const std::int64_t other : earlier[i]) {
-        const T value = make<T>((1 + i % 3) / 16.0, i % 2 / 16.0);
-        entries[i].push_back({static_cast<I>(other), value});
-        entries[other].push_back({i, value});
+        const bool below = i / 700 % 2 == 0;
+        if (!odd.is_one_sided || below) entries[i].push_back({static_cast<I>(other), value});
+        if (!odd.is_one_sided || !below) entries[other].push_back({i, value});
       }
+      if (rows - i <= odd.more_columns) entries[i].push_back({2 * rows - 1 - i, value});
     }
-    row_start.push_back(base);
+    const auto place = [&] { return static_cast<I>(col_index.size()) + odd.base; };
     for (const auto& row : entries) {
+      row_start.push_back(place());
       for (const auto& [column, value] : row) {
-        col_index.push_back(column + base);
+        col_index.push_back(column + odd.base);
         values.push_back(value);
       }
-      row_start.push_back(static_cast<I>(col_index.size()) + base);
+      row_end.push_back(place());
+      if (!odd.has_gaps) continue;
+      col_index.push_back(-100);
+      values.push_back(not_a_number<T>());
     }
+    row_start.push_back(place());
+    values.reserve(1);  // without an array the matrix would be a pattern
+    I* const ends = odd.has_gaps ? row_end.data() : row_start.data() + 1;
     for (auto** const matrix : {&plain, &analysed}) {
-      EXPECT_EQ(call::create_csr(matrix, base, rows, rows, row_start.data(), row_start.data() + 1,
-                                 col_index.data(), values.data()),
+      EXPECT_EQ(call::create_csr(matrix, odd.base, rows, columns, row_start.data(), ends, col_index.data(),
+                                 values.data()),
                 0);
     }
   }
@@ -103,22 +98,47 @@ struct twins {
     ASSERT_EQ(call::optimize(analysed), status);
   }
 
-  void expect_equal_solves(std::int32_t fill) {
-    const std::vector<T> b = whole_numbers<T>(rows, 1);
-    for (const std::int32_t diagonal : {OZR_SPARSE_STORED_DIAGONAL, OZR_SPARSE_UNIT_DIAGONAL}) {
-      for (const std::int32_t op : transpositions) {
-        std::vector<T> expected = nans<T>(rows), y = nans<T>(rows);
-        ASSERT_EQ(call::trsv(op, alpha, plain, triangle(fill, diagonal), b.data(), expected.data()), 0);
-        ASSERT_EQ(call::trsv(op, alpha, analysed, triangle(fill, diagonal), b.data(), y.data()), 0);
-        ASSERT_TRUE(close(y, expected, tolerance<T>(rows, magnitude(expected))))
-            << "fill " << fill << ", diagonal " << diagonal << ", operation " << op;
+  int optimize() { return call::optimize(analysed); }
+  void prepare_everything() {
+    for (const std::int32_t fill : triangles) {
+      for (const std::int32_t diagonal : diagonals) {
+        for (const std::int32_t op : transpositions) prepare_solve(op, triangle(fill, diagonal));
       }
+    }
+    for (const std::int32_t fill : fills) prepare_step(symmetric(fill));
+  }
+
+  const solve_schedule<I>* schedule(std::int32_t fill) const {
+    return schedule_of(fill == OZR_SPARSE_FULL ? analysed->storage : triangle_of(*analysed, fill_mode{fill}));
+  }
+
+  std::vector<T> solve(typename call::matrix* matrix, std::int32_t op, const ozr_sparse_descriptor& how,
+                       T factor) {
+    std::vector<T> y = nans<T>(rows), in_place = b;
+    EXPECT_EQ(call::trsv(op, factor, matrix, how, b.data(), y.data()), 0);
+    EXPECT_EQ(call::trsv(op, factor, matrix, how, in_place.data(), in_place.data()), 0);
+    EXPECT_TRUE(close(y, in_place, 0));
+    return y;
+  }
+
+  void expect_equal_solve(std::int32_t op, const ozr_sparse_descriptor& how, T factor) {
+    const std::vector<T> expected = solve(plain, op, how, factor);
+    ASSERT_TRUE(
+        close(solve(analysed, op, how, factor), expected, tolerance<T>(longest_row, magnitude(expected))))
+        << "type " << how.type << ", fill " << how.fill << ", diagonal " << how.diagonal << ", operation "
+        << op;
+  }
+
+  void expect_equal_solves(std::int32_t fill) {
+    for (const std::int32_t diagonal : diagonals) {
+      for (const std::int32_t op : transpositions) expect_equal_solve(op, triangle(fill, diagonal), alpha);
     }
   }
 
   void expect_equal_steps(std::int32_t fill) {
-    const std::vector<T> b = whole_numbers<T>(rows, 1), start = whole_numbers<T>(rows, 2);
-    for (const T factor : {alpha, T{}}) {
+    for (const T factor : {alpha, T(1), T{}}) {
+      std::vector<T> start = whole_numbers<T>(columns, 2);
+      if (factor == T{}) std::fill_n(start.begin(), rows, not_a_number<T>());
       std::vector<T> results[2], products[2];
       for (const int k : {0, 1}) {
         auto* const matrix = k == 0 ? plain : analysed;
@@ -131,15 +151,22 @@ struct twins {
         results[k] = x;
         products[k] = y;
       }
-      ASSERT_TRUE(close(results[1], results[0], tolerance<T>(rows, magnitude(results[0]))))
+      ASSERT_TRUE(close(results[1], results[0], tolerance<T>(longest_row, magnitude(results[0]))))
           << "fill " << fill;
-      ASSERT_TRUE(close(products[1], products[0], tolerance<T>(rows, magnitude(products[0]))));
+      ASSERT_TRUE(close(products[1], products[0], tolerance<T>(longest_row, magnitude(products[0]))));
     }
   }
 
+  void expect_equal_results() {
+    for (const std::int32_t fill : triangles) expect_equal_solves(fill);
+    for (const std::int32_t fill : fills) expect_equal_steps(fill);
+  }
+
+  static constexpr std::int64_t longest_row = 20;
   const T alpha = make<T>(2, 1);
-  I rows;
-  std::vector<I> row_start, col_index;
+  const I rows, columns;
+  std::vector<T> b = whole_numbers<T>(rows, 1);
+  std::vector<I> row_start, row_end, col_index;
   std::vector<T> values;
   typename call::matrix* plain = nullptr;
   typename call::matrix* analysed = nullptr;
@@ -149,47 +176,197 @@ template <class Kind>
 struct AnalysedSolves : testing::Test {};
 TYPED_TEST_SUITE(AnalysedSolves, all_kinds);
 
-// Every announcement finds what the ones before it have left, and every call must come out as on a handle
-// without any.
 TYPED_TEST(AnalysedSolves, EqualPlainOnesForEveryBudget) {
-  using I = typename TypeParam::index;
-  for (const auto& connect : {grid, tangle}) {
-    twins<typename TypeParam::element, I> matrix(connect(), connect == grid);
-    const auto expect_equal_results = [&] {
-      for (const int budget : budgets) {
-        SCOPED_TRACE(testing::Message() << "budget " << budget);
-        const budget_scope scope(budget);
-        for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) matrix.expect_equal_solves(fill);
-        for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER, OZR_SPARSE_FULL})
-          matrix.expect_equal_steps(fill);
-      }
-    };
-    for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
-      for (const std::int32_t diagonal : {OZR_SPARSE_UNIT_DIAGONAL, OZR_SPARSE_STORED_DIAGONAL}) {
-        for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(fill, diagonal));
-      }
-      const storage<I>* const made = triangle_of(*matrix.analysed, fill_mode{fill});
-      ASSERT_NE(made, nullptr);
-      // Rows without connections lie between those that have to wait when the tangle is solved backwards.
-      EXPECT_EQ(made->analysis->schedule != nullptr, connect == grid || fill == OZR_SPARSE_LOWER);
-      expect_equal_results();
-      if (this->HasFatalFailure()) return;
+  const std::pair<connections, oddities> cases[] = {
+      {grid(), {.base = 1}},
+      {tangle(), {.has_gaps = true}},
+      {tangle(), {.base = 1, .has_gaps = true, .is_one_sided = true}}};
+  for (const auto& [earlier, odd] : cases) {
+    twins<typename TypeParam::element, typename TypeParam::index> matrix(earlier, odd);
+    matrix.prepare_everything();
+    for (const std::int32_t fill : fills) ASSERT_GT(matrix.schedule(fill)->threads, 1);
+    for (const int budget : budgets) {
+      SCOPED_TRACE(testing::Message() << matrix.rows << " rows, budget " << budget);
+      const budget_scope scope(budget);
+      ASSERT_NO_FATAL_FAILURE(matrix.expect_equal_results());
     }
-    for (const std::int32_t fill : {OZR_SPARSE_FULL, OZR_SPARSE_LOWER, OZR_SPARSE_UPPER})
-      matrix.prepare_step(symmetric(fill));
-    expect_equal_results();
-    if (this->HasFatalFailure()) return;
   }
 }
 
-// Where each row waits for the one before it a schedule would only cost time.
-TEST(AnalysedSolves, LeaveChainsToOneThread) {
-  connections chain(5000);
-  for (std::size_t i = 1; i < chain.size(); ++i) chain[i] = {static_cast<std::int64_t>(i) - 1};
-  twins<double, std::int64_t> matrix(chain);
-  matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_LOWER));
-  EXPECT_EQ(matrix.analysed->lower_storage->analysis->schedule, nullptr);
-  matrix.expect_equal_solves(OZR_SPARSE_LOWER);
+// Solves go row by row there, steps along one task. Small matrices end in every kind of short slice.
+TYPED_TEST(AnalysedSolves, LeaveChainsToOneThread) {
+  for (const connections& earlier :
+       {chain(), grid_of(1, 1, 1), grid_of(2, 1, 1), grid_of(2, 2, 2), grid_of(3, 3, 1), grid_of(3, 5, 1)}) {
+    SCOPED_TRACE(testing::Message() << earlier.size() << " rows");
+    twins<typename TypeParam::element, typename TypeParam::index> matrix(earlier, {.base = 1});
+    for (const std::int32_t fill : triangles) {
+      for (const std::int32_t diagonal : diagonals) {
+        for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(fill, diagonal));
+      }
+      EXPECT_EQ(matrix.schedule(fill), nullptr);
+      matrix.expect_equal_solves(fill);
+    }
+    matrix.prepare_everything();
+    ASSERT_NO_FATAL_FAILURE(matrix.expect_equal_results());
+  }
+}
+
+TEST(AnalysedSolves, HaveNothingToDoWithoutRows) {
+  using call = calls<double, std::int64_t>;
+  twins<double, std::int64_t> matrix({});
+  matrix.prepare_everything();
+  double x = 5, y = 7;
+  for (const std::int32_t fill : fills) {
+    EXPECT_EQ(matrix.schedule(fill), nullptr);
+    EXPECT_EQ(call::trsv(OZR_SPARSE_TRANSPOSED, 2, matrix.analysed, triangle(fill), &x, &y), 0);
+    EXPECT_EQ(call::symgs_mv(OZR_SPARSE_PLAIN, matrix.analysed, symmetric(fill), 2, &x, &x, &y), 0);
+  }
+  EXPECT_EQ(std::pair(x, y), std::pair(5.0, 7.0));
+}
+
+TEST(AnalysedSolves, StepWithMoreColumnsThanRows) {
+  for (const connections& earlier : {grid(), grid_of(4, 4, 1)}) {
+    twins<double, std::int32_t> matrix(earlier, {.more_columns = 12});
+    matrix.prepare_step(symmetric(OZR_SPARSE_FULL));
+    matrix.expect_equal_steps(OZR_SPARSE_FULL);
+  }
+}
+
+// Every announcement finds what the ones before it have left, and every call must come out as on a handle
+// without any.
+TEST(AnalysedSolves, DoNotDependOnTheOrderOfAnnouncements) {
+  using T = ozr_complex16;
+  using call = calls<T, std::int32_t>;
+  constexpr ozr_sparse_descriptor whole = symmetric(OZR_SPARSE_LOWER);
+  const connections earlier = grid_of(23, 23, 2);
+  int order[] = {0, 1, 2, 3, 4};
+  do {
+    SCOPED_TRACE(testing::PrintToString(order));
+    twins<T, std::int32_t> matrix(earlier, {.base = 1});
+    const auto expect_equal_products = [&] {
+      std::vector<T> expected(matrix.rows), y(matrix.rows);
+      ASSERT_EQ(call::mv(OZR_SPARSE_PLAIN, 1, matrix.plain, whole, matrix.b.data(), 0, expected.data()), 0);
+      ASSERT_EQ(call::mv(OZR_SPARSE_PLAIN, 1, matrix.analysed, whole, matrix.b.data(), 0, y.data()), 0);
+      EXPECT_EQ(y, expected);
+    };
+    // A B A' for a single row A
+    const auto triple_product = [&](call::matrix* middle) {
+      std::vector<std::int32_t> counting(matrix.rows + 1), zeros(matrix.rows);
+      std::iota(counting.begin(), counting.end(), 0);
+      const std::int32_t start[] = {0, matrix.rows};
+      result_arrays<T, std::int32_t> c;
+      EXPECT_EQ(
+          call::csr_sypr(OZR_SPARSE_WHOLE, OZR_SPARSE_PLAIN, 1, matrix.rows, 0, matrix.b.data(),
+                         counting.data(), start, start + 1, 0, matrix.b.data(), zeros.data(), counting.data(),
+                         counting.data() + 1, whole, middle, c.base, &c.values, &c.col_index, &c.row_start),
+          0);
+      return c.as_dense(1, 1, 1, false);
+    };
+    for (const int announcement : order) {
+      if (announcement == 0)
+        matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(whole.fill, OZR_SPARSE_UNIT_DIAGONAL));
+      if (announcement == 1) matrix.prepare_solve(OZR_SPARSE_TRANSPOSED, triangle(whole.fill));
+      if (announcement == 2) matrix.prepare_step(whole);
+      if (announcement == 3) triple_product(matrix.analysed);
+      if (announcement == 4) {
+        ASSERT_EQ(call::set_mv_hint(matrix.analysed, OZR_SPARSE_PLAIN, whole, 100), 0);
+        ASSERT_EQ(call::optimize(matrix.analysed), 0);
+      }
+    }
+    matrix.expect_equal_solves(whole.fill);
+    matrix.expect_equal_steps(whole.fill);
+    expect_equal_products();
+    EXPECT_EQ(triple_product(matrix.analysed), triple_product(matrix.plain));
+  } while (std::ranges::next_permutation(order).found && !HasFailure());
+}
+
+TEST(AnalysedSolves, GetAScheduleOnlyWhereItMayPay) {
+  using call = calls<double, std::int64_t>;
+  const struct {
+    std::int32_t memory, budget, expected_calls;
+    bool has_schedule;
+  } cases[] = {{OZR_SPARSE_COPIES, 2, 4, true},
+               {OZR_SPARSE_COPIES, 2, 3, false},
+               {OZR_SPARSE_COPIES, 1, 4, false},
+               {OZR_SPARSE_NO_COPIES, 2, 4, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+    twins<double, std::int64_t> matrix(grid());
+    const budget_scope scope(c.budget);
+    ASSERT_EQ(call::set_memory_hint(matrix.analysed, c.memory), 0);
+    // A schedule that stands serves a single call, too.
+    for (const std::int32_t op : transpositions) {
+      const std::int64_t expected_calls = op == OZR_SPARSE_PLAIN ? c.expected_calls : 1;
+      ASSERT_EQ(call::set_trsv_hint(matrix.analysed, op, triangle(OZR_SPARSE_UPPER), expected_calls), 0);
+    }
+    ASSERT_EQ(call::optimize(matrix.analysed), 0);
+    const auto* const made = matrix.schedule(OZR_SPARSE_UPPER);
+    EXPECT_EQ(made && made->lower.slices && made->upper.slices, c.has_schedule);
+    matrix.expect_equal_solves(OZR_SPARSE_UPPER);
+  }
+}
+
+// A plan for a block type is found by calls that name another diagonal or triangle.
+TEST(AnalysedSolves, TakeBlockTypesAsTheCallNamesThem) {
+  for (const std::int32_t type : {OZR_SPARSE_BLOCK_TRIANGULAR, OZR_SPARSE_BLOCK_DIAGONAL}) {
+    twins<double, std::int64_t> matrix(grid());
+    matrix.prepare_solve(OZR_SPARSE_PLAIN, {type, OZR_SPARSE_LOWER, OZR_SPARSE_UNIT_DIAGONAL});
+    EXPECT_NE(matrix.schedule(OZR_SPARSE_LOWER), nullptr);
+    for (const std::int32_t fill : fills) {
+      for (const std::int32_t diagonal : diagonals)
+        matrix.expect_equal_solve(OZR_SPARSE_PLAIN, {type, fill, diagonal}, 2);
+    }
+  }
+}
+
+// Slices keep the values of their time, which tells what way a solve has taken.
+TEST(AnalysedSolves, BorrowTheScheduleOfStepsForPlainSolvesAlone) {
+  using call = calls<double, std::int64_t>;
+  twins<double, std::int64_t> matrix(tangle()), doubled(tangle());
+  for (double& value : doubled.values) value *= 2;
+  for (const std::int32_t fill : fills) matrix.prepare_step(symmetric(fill));
+  storage<std::int64_t>& own = *matrix.analysed->storage;
+  for (double& value : std::span(static_cast<double*>(own.values), own.nnz)) value *= 2;
+  const struct {
+    std::int32_t op;
+    ozr_sparse_descriptor how;
+    double alpha;
+    bool borrows;
+  } cases[] = {{10, {21, 40, 50}, 1, true},  {10, {21, 41, 50}, 1, true},  {10, {21, 42, 50}, 1, false},
+               {10, {21, 40, 50}, 2, false}, {11, {21, 40, 50}, 1, false}, {10, {21, 40, 51}, 1, false},
+               {10, {23, 40, 50}, 1, false}};
+  for (const auto& c : cases) {
+    call::matrix* const same = c.borrows ? matrix.plain : doubled.plain;
+    const std::vector<double> expected = matrix.solve(same, c.op, c.how, c.alpha);
+    EXPECT_TRUE(close(matrix.solve(matrix.analysed, c.op, c.how, c.alpha), expected,
+                      tolerance<double>(matrix.longest_row, magnitude(expected))))
+        << "case " << &c - cases;
+  }
+}
+
+// Lanes without an entry look at the rows that their neighbours need.
+TEST(AnalysedSolves, KeepNaNsToTheRowsThatDependOnThem) {
+  twins<float, std::int64_t> matrix(tangle());
+  matrix.prepare_everything();
+  for (std::int64_t row = 0; row < matrix.rows; row += 97) matrix.b[row] = not_a_number<float>();
+  for (const std::int32_t fill : triangles) matrix.expect_equal_solves(fill);
+}
+
+TEST(AnalysedSolves, GiveTheSameBitsAgainAndAgainOnMoreThreadsThanCores) {
+  constexpr int threads = 24;
+  const wvt::thread_limit many(threads);
+  twins<double, std::int32_t> matrix(grid_of(65, 65, 20));
+  for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(OZR_SPARSE_LOWER));
+  ASSERT_GT(matrix.schedule(OZR_SPARSE_LOWER)->threads, 8);
+  const auto solves = [&](int budget) {
+    const budget_scope scope(budget);
+    std::vector<std::vector<double>> both;
+    for (const std::int32_t op : transpositions)
+      both.push_back(matrix.solve(matrix.analysed, op, triangle(OZR_SPARSE_LOWER), 3));
+    return both;
+  };
+  const auto expected = solves(1);
+  for (int i = 0; i < 100; ++i) ASSERT_TRUE(solves(threads) == expected) << "round " << i;
 }
 
 // Threads that solve and sweep with one handle share its schedule, or do without.
@@ -199,7 +376,7 @@ TEST(AnalysedSolves, ServeSeveralThreadsAtOnce) {
   matrix.prepare_step(symmetric(OZR_SPARSE_LOWER));
   const auto use = [&](int budget) {
     const budget_scope scope(budget);
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 20; ++i) {
       matrix.expect_equal_solves(OZR_SPARSE_LOWER);
       matrix.expect_equal_steps(OZR_SPARSE_LOWER);
     }
@@ -211,20 +388,19 @@ TEST(AnalysedSolves, ServeSeveralThreadsAtOnce) {
 
 // A unit diagonal needn't be stored. A failed analysis takes nothing from the others.
 TEST(AnalysedSolves, RefuseToDivideByWhatIsNotThere) {
-  using call = calls<double, std::int32_t>;
-  twins<double, std::int32_t> matrix(grid());
-  for (std::int32_t p = matrix.row_start[7]; p < matrix.row_start[8]; ++p) {
-    if (matrix.col_index[p] == 7) matrix.values[p] = 0;
+  for (const bool is_missing : {false, true}) {
+    twins<double, std::int32_t> matrix(grid());
+    const std::int32_t diagonal_of_row_7 = matrix.row_start[7];
+    matrix.values[diagonal_of_row_7] = 0;
+    if (is_missing) matrix.col_index[diagonal_of_row_7] = 3;
+    const ozr_sparse_descriptor unit = triangle(OZR_SPARSE_UPPER, OZR_SPARSE_UNIT_DIAGONAL);
+    for (const std::int32_t op : transpositions) matrix.prepare_solve(op, unit);
+    matrix.prepare_step(symmetric(OZR_SPARSE_UPPER), OZR_SPARSE_INVALID);
+    ASSERT_EQ(matrix.analysed->plans[symgs_plans]->callback, nullptr);
+    matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_UPPER), OZR_SPARSE_INVALID);
+    ASSERT_EQ(matrix.analysed->plans[trsv_plans]->next->next->callback, nullptr);
+    for (const std::int32_t op : transpositions) matrix.expect_equal_solve(op, unit, 1);
   }
-  const ozr_sparse_descriptor unit = triangle(OZR_SPARSE_UPPER, OZR_SPARSE_UNIT_DIAGONAL);
-  const std::vector<double> b = whole_numbers<double>(matrix.rows, 1);
-  std::vector<double> expected(matrix.rows), y(matrix.rows);
-  ASSERT_EQ(call::trsv(OZR_SPARSE_PLAIN, 1, matrix.plain, unit, b.data(), expected.data()), 0);
-  matrix.prepare_solve(OZR_SPARSE_PLAIN, unit);
-  matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_UPPER), OZR_SPARSE_INVALID);
-  matrix.prepare_step(symmetric(OZR_SPARSE_UPPER), OZR_SPARSE_INVALID);
-  ASSERT_EQ(call::trsv(OZR_SPARSE_PLAIN, 1, matrix.analysed, unit, b.data(), y.data()), 0);
-  EXPECT_TRUE(close(y, expected, tolerance<double>(matrix.rows, magnitude(expected))));
 }
 
 TYPED_TEST(AnalysedSolves, DivideByDiagonals) {
@@ -272,28 +448,51 @@ TYPED_TEST(AnalysedSolves, DivideByDiagonals) {
   }
 }
 
-TEST(AnalysedSolves, SmoothAsWithoutAnAnalysis) {
-  using call = calls<double, std::int64_t>;
-  constexpr std::int64_t n = 16;
-  dense<double> model = random_matrix<double>(n, n + 4, 5, 3);
-  std::vector<double> inverses(n * 4);
-  for (std::int64_t i = 0; i < n; ++i) {
-    for (std::int64_t j = i / 4 * 4; j < i / 4 * 4 + 4; ++j) model(i, j) = i == j ? 32 : 0;
-    inverses[i * 4 + i % 4] = 1.0 / 32;
+// A matrix of blocks, with more columns than rows, and a step of the LU smoother with it.
+template <class I>
+struct smoothed {
+  static constexpr std::int64_t n = 16;
+  static dense<double> model(std::int64_t block_size) {
+    dense<double> made = random_matrix<double>(n, n + 4, 5, 3);
+    for (std::int64_t i = 0; i < n; ++i) {
+      const std::int64_t first = i / block_size * block_size;
+      for (std::int64_t j = first; j < first + block_size; ++j) made(i, j) = i == j ? 32 : 0;
+    }
+    return made;
   }
-  const held_matrix<double, std::int64_t> matrix(model, {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 4});
-  const std::vector<double> b = whole_numbers<double>(n, 1);
-  const auto step = [&] {
+  explicit smoothed(std::int64_t block_size)
+      : matrix(model(block_size), {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, block_size}),
+        inverses(n * block_size) {
+    for (std::int64_t i = 0; i < n; ++i) inverses[i * block_size + i % block_size] = 1.0 / 32;
+  }
+  int optimize() { return calls<double, I>::optimize(matrix); }
+  std::vector<double> step() const {
+    const std::vector<double> b = whole_numbers<double>(n, 1);
     std::vector<double> x = whole_numbers<double>(n + 4, 2);
-    EXPECT_EQ(call::lu_smoother(10, matrix, general, inverses.data(), inverses.data(), x.data(), b.data()),
+    EXPECT_EQ((calls<double, I>::lu_smoother(10, matrix, general, inverses.data(), inverses.data(), x.data(),
+                                             b.data())),
               0);
     return x;
-  };
-  const std::vector<double> expected = step();
-  for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(call::set_lu_smoother_hint(matrix, 10, general, 10), 0);
-    ASSERT_EQ(call::optimize(matrix), 0);
-    EXPECT_EQ(step(), expected);
+  }
+
+  held_matrix<double, I> matrix;
+  std::vector<double> inverses;
+};
+
+TEST(AnalysedSolves, SmoothAsWithoutAnAnalysis) {
+  using call = calls<double, std::int64_t>;
+  for (const std::int64_t block_size : {2, 4}) {
+    smoothed<std::int64_t> plain(block_size), analysed(block_size);
+    ASSERT_EQ(call::set_lu_smoother_hint(analysed.matrix, 10, general, 10), 0);
+    ASSERT_EQ(call::optimize(analysed.matrix), 0);
+    EXPECT_EQ(analysed.step(), plain.step());
+    // Only blocks of 4 are read from the copies, which a new analysis makes anew.
+    for (auto* each : {&plain, &analysed}) {
+      for (double& value : each->matrix.values) value += value == 32 ? 0 : value;
+    }
+    EXPECT_EQ(analysed.step() == plain.step(), block_size != 4);
+    ASSERT_EQ(call::optimize(analysed.matrix), 0);
+    EXPECT_EQ(analysed.step(), plain.step());
   }
 }
 
@@ -318,6 +517,8 @@ TEST(SolveAnalysis, AnswersByKind) {
       {ozr_sparse_optimize_csr_trsv_i8, rows, 12, {23, 40, 50}, 0, false},
       {ozr_sparse_optimize_csr_trsv_i8, rows, 10, {23, 42, 50}, 6, false},
       {ozr_sparse_optimize_csr_trsv_i8, rows, 10, {20, 0, 50}, 6, false},
+      {ozr_sparse_optimize_csr_trsv_i8, rows, 10, {25, 41, 50}, 0, true},
+      {ozr_sparse_optimize_csr_trsv_i8, rows, 10, {26, 0, 50}, 0, false},
       {ozr_sparse_optimize_csr_trsv_i8, blocks, 10, {23, 40, 50}, 6, false},
       {ozr_sparse_optimize_csr_symgs_i8, rows, 10, {21, 42, 50}, 0, true},
       {ozr_sparse_optimize_csr_symgs_i8, rows, 11, {21, 42, 50}, 6, false},
@@ -326,6 +527,7 @@ TEST(SolveAnalysis, AnswersByKind) {
       {ozr_sparse_optimize_bsr_trsv_i8, blocks, 10, {23, 40, 50}, 0, false},
       {ozr_sparse_optimize_bsr_trsm_i8, blocks, 12, {26, 0, 50}, 0, false},
       {ozr_sparse_optimize_bsr_trsm_i8, blocks, 10, {20, 0, 50}, 6, false},
+      {ozr_sparse_optimize_bsr_lu_smoother_i8, blocks, 10, {20, 0, 50}, 0, true},
       {ozr_sparse_optimize_bsr_lu_smoother_i8, blocks, 11, {20, 0, 50}, 6, false},
       {ozr_sparse_optimize_bsr_lu_smoother_i8, rows, 10, {20, 0, 50}, 6, false},
   };
@@ -340,28 +542,86 @@ TEST(SolveAnalysis, AnswersByKind) {
   }
 }
 
-TEST(SolveAnalysis, SurvivesRefusedMemory) {
-  using call = calls<double, std::int64_t>;
-  dense<double> model = random_matrix<double>(12, 12, 3, 1);
-  for (std::int64_t i = 0; i < 12; ++i) model(i, i) = 64;
-  constexpr std::int64_t for_handles = 6;
-  for_each_refused_allocation(
-      [&] {
-        twins<double, std::int64_t> matrix(tangle());
-        const held_matrix<double, std::int64_t> blocks(model,
-                                                       {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 2});
-        const budget_scope several(2);
-        call::set_trsv_hint(matrix.analysed, OZR_SPARSE_TRANSPOSED, triangle(OZR_SPARSE_LOWER), 100);
-        call::set_symgs_hint(matrix.analysed, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL), 100);
-        call::set_trsm_hint(blocks, OZR_SPARSE_PLAIN, {26, 0, 50}, OZR_SPARSE_COLUMN_MAJOR, 1, 100);
-        call::set_lu_smoother_hint(blocks, OZR_SPARSE_PLAIN, general, 100);
-        for (auto* const each : {matrix.analysed, blocks.handle}) {
-          const int status = call::optimize(each);
-          EXPECT_TRUE(status == OZR_SPARSE_SUCCESS || status == OZR_SPARSE_NO_MEMORY) << status;
-        }
-        matrix.expect_equal_solves(OZR_SPARSE_LOWER);
-      },
-      for_handles);
+template <class I>
+struct SolveAnalyses : testing::Test {};
+using both_widths = testing::Types<std::int64_t, std::int32_t>;
+TYPED_TEST_SUITE(SolveAnalyses, both_widths);
+
+// Refuses each request of an optimise step once, on a new matrix. Returns the statuses that came back. Calls
+// must be right afterwards, and after another attempt, which leaves no more blocks behind however often it is
+// made.
+template <class Make, class Check>
+std::set<int> statuses_without_memory(const Make& make, const Check& check) {
+  std::set<int> statuses;
+  for (std::int64_t n = 1;; ++n) {
+    SCOPED_TRACE(testing::Message() << "request " << n << " refused");
+    std::int64_t blocks = 0;
+    // Adds up the blocks that come and go in all steps.
+    const auto watched = [&](std::int64_t refuse, const auto& step) {
+      const ozr_core::allocation_watch watch(refuse);
+      step();
+      blocks += watch.live_blocks();
+      return watch.refused();
+    };
+    decltype(make()) made;
+    watched(0, [&] { made = make(); });
+    const bool refused = watched(n, [&] { statuses.insert(made->optimize()); });
+    watched(0, [&] {
+      check(*made);
+      EXPECT_EQ(made->optimize(), 0);
+      check(*made);
+    });
+    const std::int64_t prepared = blocks;
+    watched(0, [&] { made->optimize(); });
+    EXPECT_EQ(blocks, prepared);
+    watched(0, [&] { made.reset(); });
+    EXPECT_EQ(blocks, 0);
+    if (!refused || testing::Test::HasFailure()) return statuses;
+  }
+}
+
+TYPED_TEST(SolveAnalyses, SurviveRefusedMemory) {
+  using I = TypeParam;
+  using call = calls<double, I>;
+  const budget_scope several(2);
+  const std::set<int> all = {OZR_SPARSE_SUCCESS, OZR_SPARSE_NO_MEMORY, OZR_SPARSE_FAILED};
+  const connections earlier = grid_of(23, 23, 2);
+  for (const std::int32_t fill : fills) {
+    const auto solves = [&] {
+      auto made = std::make_unique<twins<double, I>>(earlier);
+      for (const std::int32_t op : transpositions)
+        call::set_trsv_hint(made->analysed, op, triangle(fill), 100);
+      return made;
+    };
+    if (fill != OZR_SPARSE_FULL) {
+      EXPECT_EQ(statuses_without_memory(solves, [&](auto& made) { made.expect_equal_solves(fill); }), all);
+    }
+    const auto steps = [&] {
+      auto made = std::make_unique<twins<double, I>>(earlier);
+      call::set_symgs_hint(made->analysed, OZR_SPARSE_PLAIN, symmetric(fill), 100);
+      return made;
+    };
+    EXPECT_EQ(statuses_without_memory(steps,
+                                      [&](auto& made) {
+                                        made.expect_equal_steps(fill);
+                                        made.expect_equal_solve(OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_LOWER),
+                                                                1);
+                                      }),
+              all);
+  }
+
+  const std::vector<double> expected = smoothed<I>(4).step();
+  const auto blocks = [&] {
+    auto made = std::make_unique<smoothed<I>>(4);
+    call::set_trsv_hint(made->matrix, OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_LOWER), 100);
+    call::set_trsm_hint(made->matrix, OZR_SPARSE_PLAIN, {26, 0, 50}, OZR_SPARSE_COLUMN_MAJOR, 1, 100);
+    call::set_lu_smoother_hint(made->matrix, OZR_SPARSE_PLAIN, general, 100);
+    return made;
+  };
+  EXPECT_EQ(
+      statuses_without_memory(
+          blocks, [&](auto& made) { EXPECT_TRUE(close(made.step(), expected, tolerance<double>(20, 4))); }),
+      all);
 }
 
 }  // namespace

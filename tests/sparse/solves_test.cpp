@@ -8,13 +8,6 @@ using namespace ozr::sparse;
 using ozr::is_complex;
 using ozr::operation;
 
-constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED};
-
-template <class T>
-std::vector<T> nans(std::int64_t count) {
-  return std::vector<T>(count, not_a_number<T>());
-}
-
 template <class T>
 dense<T> dominant_matrix(std::int64_t rows, std::int64_t columns, unsigned seed) {
   dense<T> model = random_matrix<T>(rows, columns, 4, seed);
@@ -24,18 +17,17 @@ dense<T> dominant_matrix(std::int64_t rows, std::int64_t columns, unsigned seed)
 
 template <class T>
 std::vector<T> product(const dense<T>& a, const std::vector<T>& x) {
-  return multiply(T(1), a, column(x), T{}, column(std::vector<T>(a.rows))).elements;
+  return ozr::test::product(a, column(x)).elements;
 }
 
 bool is_bsr(const form& how) { return how.format == storage_format::bsr; }
-bool has_odd_blocks(const form& how) {
-  return is_bsr(how) && (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
-}
 
-// The matrix that a solve divides by. Symmetric ones stand for one triangle.
+// The matrix that a solve divides by. Symmetric ones stand for one triangle, and so do block types without
+// blocks.
 template <class T>
 dense<T> divisor(const dense<T>& model, ozr_sparse_descriptor read, const form& how) {
-  if (read.type == OZR_SPARSE_SYMMETRIC || read.type == OZR_SPARSE_HERMITIAN)
+  if (read.type == OZR_SPARSE_SYMMETRIC || read.type == OZR_SPARSE_HERMITIAN ||
+      (read.type == OZR_SPARSE_BLOCK_DIAGONAL && !is_bsr(how)))
     read.type = OZR_SPARSE_TRIANGULAR;
   const bool whole_blocks = read.type == OZR_SPARSE_BLOCK_TRIANGULAR && is_bsr(how);
   if (whole_blocks && read.fill == OZR_SPARSE_FULL) read.fill = OZR_SPARSE_LOWER;
@@ -63,9 +55,8 @@ TYPED_TEST(Solves, InvertTheTriangleThatIsNamedOrAreRefused) {
       for (const std::int32_t op : operations) {
         SCOPED_TRACE(testing::Message() << how << ", type " << read.type << ", fill " << read.fill
                                         << ", diagonal " << read.diagonal << ", operation " << op);
-        const bool refused =
-            read.type == OZR_SPARSE_GENERAL || has_odd_blocks(how) ||
-            (is_bsr(how) ? has_block_type && op != OZR_SPARSE_PLAIN : read.type == OZR_SPARSE_BLOCK_DIAGONAL);
+        const bool refused = read.type == OZR_SPARSE_GENERAL || has_odd_blocks(how) ||
+                             (is_bsr(how) && has_block_type && op != OZR_SPARSE_PLAIN);
         const std::vector<T> x = product(a.under(operation{op}), solution);
         std::vector<T> y = nans<T>(n);
         ASSERT_EQ(call::trsv(op, alpha, matrix, read, x.data(), y.data()), refused ? 6 : 0);

@@ -10,13 +10,6 @@ using namespace ozr::test;
 using namespace ozr::sparse;
 using ozr::operation;
 
-constexpr std::int32_t operations[] = {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED};
-
-template <class T>
-dense<T> product(const dense<T>& a, const dense<T>& b) {
-  return multiply(T(1), a, b, T{}, dense<T>(a.rows, b.columns));
-}
-
 // Whole blocks on the diagonal, and everything right of them.
 template <class T>
 dense<T> upper(dense<T> matrix, std::int64_t block_size = 1) {

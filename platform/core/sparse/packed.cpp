@@ -1,15 +1,14 @@
 // Products with copies of a matrix in groups of rows. The rows of a group are worked on side by side, which
 // the compiler turns into vector instructions.
 #include <algorithm>
-#include <cstring>
 
 #include "platform/core/sparse/kernels.h"
+#include "platform/core/sparse/lane_sums.h"
 #include "src/runtime/element.h"
 
 namespace ozr_core {
 namespace {
 
-using ozr::sparse::packed_height;
 using ozr::sparse::packed_product;
 using ozr::sparse::slab_product;
 using ozr::sparse::sliced_product;
@@ -17,40 +16,12 @@ using ozr::sparse::sliced_product;
 // How far ahead of the sums entries are fetched. Groups are too short for the processor to see it coming.
 constexpr int64_t ahead = 1024;
 
-// The sums of all rows of a group. Where a value is 0, x counts as 0.
-template <class T>
-struct group_sum {
-  T elements[packed_height] = {};
-
-  void add(const T* values, const T* x) {
-    for (int i = 0; i < packed_height; ++i) {
-      if (values[i] != T(0)) elements[i] += values[i] * x[i];
-    }
-  }
-  void copy_to(T* to) const { std::copy_n(elements, packed_height, to); }
-};
-template <class R>
-requires(!ozr::is_complex<R>) struct group_sum<R> {
-  typedef R vector __attribute__((vector_size(32), aligned(alignof(R)), may_alias));
-  static constexpr int count = packed_height * sizeof(R) / sizeof(vector);
-  vector vectors[count] = {};
-
-  void add(const R* values, const R* x) {
-#pragma GCC unroll 2
-    for (int i = 0; i < count; ++i) {
-      const vector value = reinterpret_cast<const vector*>(values)[i];
-      vectors[i] += value * (value != 0 ? reinterpret_cast<const vector*>(x)[i] : vector{});
-    }
-  }
-  void copy_to(R* to) const { std::memcpy(to, vectors, sizeof vectors); }
-};
-
 // Calls add_terms(group, sum) for each group, and stores what it has added up. The conjugate of a real copy
 // is the copy; of a complex one, the sums for conjugated x are conjugated.
 template <class T, class I, class AddTerms>
 void for_each_group(const packed_product<T, I>& p, int64_t begin, int64_t end, const AddTerms& add_terms) {
   for (int64_t group = begin; group < end; ++group) {
-    group_sum<T> sum;
+    lane_sums<T> sum;
     add_terms(group, sum);
     T sums[packed_height];
     sum.copy_to(sums);
@@ -71,7 +42,7 @@ T element_of_x(const packed_product<T, I>& p, int64_t column) {
 // Both get records of their own, which the compiler keeps in registers.
 template <class T, class I>
 void multiply_packed(const sliced_product<T, I> p, int64_t begin, int64_t end) {
-  for_each_group(p, begin, end, [&](int64_t slice, group_sum<T>& sum) {
+  for_each_group(p, begin, end, [&](int64_t slice, lane_sums<T>& sum) {
     for (int64_t k = p.start[slice], last = p.start[slice + 1]; k < last; k += packed_height) {
       __builtin_prefetch(p.values + k + ahead);
       __builtin_prefetch(p.index + k + ahead);
@@ -84,7 +55,7 @@ void multiply_packed(const sliced_product<T, I> p, int64_t begin, int64_t end) {
 
 template <class T, class I>
 void multiply_packed(const slab_product<T, I> p, int64_t begin, int64_t end) {
-  for_each_group(p, begin, end, [&](int64_t slab, group_sum<T>& sum) {
+  for_each_group(p, begin, end, [&](int64_t slab, lane_sums<T>& sum) {
     for (int64_t k = p.start[slab], last = p.start[slab + 1]; k < last; ++k) {
       const T* const values = p.values + k * packed_height;
       __builtin_prefetch(values + ahead);

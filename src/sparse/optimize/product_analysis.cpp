@@ -99,7 +99,7 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
     if (packed != status::success && plan.callback) return packed;
   }
   if (!function) function = multiply_prepared<T, I>;
-  plan.callback = reinterpret_cast<typename plan_node<I>::function>(function);
+  set_function(plan, function);
   return status::success;
 }
 
@@ -108,7 +108,7 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (operand<T, I>(matrix.format, *matrix.storage).is_pattern()) return status::failed;
   const status made = ensure_triangle(matrix, plan.how.fill);
   if (made != status::success) return made;
-  plan.callback = reinterpret_cast<typename plan_node<I>::function>(multiply_prepared<T, I>);
+  set_function(plan, multiply_prepared<T, I>);
   return status::success;
 }
 

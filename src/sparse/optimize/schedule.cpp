@@ -1,140 +1,221 @@
-// Neighbouring rows form groups, and groups have levels: each depends on groups of lower levels alone. In a
-// grid the groups of a level lie one behind the other across its planes. Every level is shared out among the
-// lanes in the same proportions, so that a lane goes through the planes at about the same place: what its
-// rows need was mostly computed by the same thread.
+// Tasks are runs of rows. One can start as much ahead of its turn as the shortest entry is long that reaches
+// across its first row, so tasks are cut where only long ones do: between the planes of a grid, the subtrees
+// of a dissection, anywhere within a colour. They are divided into groups, so that they can follow each other
+// closely. Long tasks cost less, short ones let more threads in: the first length is taken that is wide
+// enough.
 #include "src/sparse/optimize/schedule.h"
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <numeric>
 
-#include "src/runtime/topology.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
 
 namespace ozr::sparse {
 namespace {
 
+// The fewest rows of a task, in the order of trying. Shorter ones don't make up for handing their rows over.
+constexpr std::int64_t task_lengths[] = {8192, 2048, 512};
+// Sweeps of this width are bound by memory, so shorter tasks needn't be tried. Else they have to gain as
+// much.
+constexpr double wide_enough = 12, least_gain = 1.5;
+// A task follows another one at a distance of a group or two. Each group costs a look at another thread's
+// cache.
+constexpr std::int64_t groups_per_task = 32, shortest_group = 128, longest_group = 1024;
+// What a thread could solve in the time that news takes from one processor to another, in rows.
+constexpr std::int64_t handover = 256;
+
 // For each group a list of others. There are no values.
 template <class I>
-using link_list = line_arrays<I, float>;
+struct link_list : line_arrays<I, float> {
+  range of(std::int64_t group) const { return {this->row_start[group], this->row_start[group + 1]}; }
 
-// The rows of a triangle by their places in the order of a solve: each depends on earlier ones.
-template <class I>
-struct solve_order {
-  const triangle_pattern<I>& triangle;
-  bool is_lower;
-  std::int64_t rows;
-
-  // Calls visit(earlier place) for what the row at this place depends on.
-  template <class Visit>
-  void for_each_earlier(std::int64_t place, const Visit& visit) const {
-    const std::int64_t row = is_lower ? place : rows - 1 - place;
-    for (std::int64_t p = triangle.begin(row), end = triangle.end(row); p < end; ++p) {
-      const std::int64_t column = triangle.column(p);
-      if (column < rows) visit(is_lower ? column : rows - 1 - column);
-    }
-  }
-};
-
-template <class I>
-struct row_groups {
-  static constexpr std::int64_t least_rows = 32;
-
-  workspace<I> of_place, level;
-  std::int64_t count = 0, levels = 0;
-
-  explicit row_groups(std::int64_t rows) : of_place(rows), level(rows) {}
-  explicit operator bool() const { return of_place && level; }
-  double width() const { return static_cast<double>(count) / static_cast<double>(levels); }
-
-  // A row joins the group before it when neither has to wait longer for that, or not much longer while the
-  // group is so short that it would cost more than it saves.
-  void cut(const solve_order<I>& order, std::int64_t longest) {
-    I group = 0;
-    std::int64_t length = 0;
-    level[0] = 0;
-    levels = 1;
-    for (std::int64_t place = 0; place < order.rows; ++place) {
-      I own = 0;
-      bool is_linked = false;
-      order.for_each_earlier(place, [&](std::int64_t earlier) {
-        const I other = of_place[earlier];
-        if (other == group) {
-          is_linked = true;
-        } else {
-          own = std::max<I>(own, level[other] + 1);
+  // Lists what name_links(group, add) names, in ascending order. Of links with the same key only the highest
+  // stays.
+  template <class Key, class NameLinks>
+  status build(std::int64_t groups, std::int64_t keys, const Key& key_of, const NameLinks& name_links) {
+    const std::int64_t parts = result_parts(groups);
+    const result_marks<I> marks(parts, keys);
+    if (!marks) return status::no_memory;
+    const auto pass = [&](std::int64_t part, const range& own, const sparse_result<float, I>& to) {
+      I* const seen = marks.of_part(part);
+      for (std::int64_t group = own.begin; group < own.end; ++group) {
+        if (to.pass == result_pass::count) {
+          const I mark = static_cast<I>(-2 - group);
+          I count = 0;
+          name_links(group, [&](I other) { count += std::exchange(seen[key_of(other)], mark) != mark; });
+          to.row_start[group + 1] = count;
+          continue;
         }
-      });
-      I& current = level[group];
-      const I slack = length < least_rows;
-      const bool joins = length < longest && own <= current + slack && (is_linked || own >= current - slack);
-      if (joins) {
-        current = std::max(current, own);
-      } else {
-        level[group + 1] = is_linked ? std::max<I>(own, current + 1) : own;
-        ++group;
-        length = 0;
+        const I first = to.row_start[group];
+        I next = first;
+        name_links(group, [&](I other) {
+          I& place = seen[key_of(other)];
+          if (place < first) to.col_index[place = next++] = other;
+          to.col_index[place] = std::max(to.col_index[place], other);
+        });
+        std::sort(to.col_index + first, to.col_index + next);
       }
-      levels = std::max<std::int64_t>(levels, level[group] + 1);
-      of_place[place] = group;
-      ++length;
-    }
-    count = group + 1;
+    };
+    return run_two_pass(decode_stage(OZR_SPARSE_PATTERN, false), parts, groups, 0, 1, *this, pass);
+  }
+
+  status transpose(std::int64_t groups, link_list& result) const {
+    const row_view<I> links(groups, groups, 0, this->row_start.data(), this->col_index.data());
+    return transpose_arrays<I, float>(links, nullptr, false, repeated_entries::in_stored_order, 1, result);
   }
 };
 
-// The groups that each group depends on.
+// A schedule in the making.
 template <class I>
-status link_groups(const solve_order<I>& order, const row_groups<I>& groups, const I* start,
-                   link_list<I>& links) {
-  const std::int64_t parts = result_parts(groups.count);
-  const result_marks<I> marks(parts, groups.count);
-  if (!marks) return status::no_memory;
-  return run_two_pass(decode_stage(OZR_SPARSE_PATTERN, false), parts, groups.count, 0, 1, links,
-                      [&](std::int64_t part, const range& own, const sparse_result<float, I>& to) {
-                        I* const seen = marks.of_part(part);
-                        const bool counts = to.pass == result_pass::count;
-                        for (std::int64_t group = own.begin; group < own.end; ++group) {
-                          const I first = counts ? static_cast<I>(-2 - group) : to.row_start[group];
-                          I next = counts ? 0 : first;
-                          const auto add = [&](std::int64_t earlier) {
-                            const I other = groups.of_place[earlier];
-                            if (other == group || (counts ? seen[other] == first : seen[other] >= first))
-                              return;
-                            seen[other] = counts ? first : next;
-                            if (!counts) to.col_index[next] = other;
-                            ++next;
-                          };
-                          for (I place = start[group]; place < start[group + 1]; ++place)
-                            order.for_each_earlier(place, add);
-                          if (counts) to.row_start[group + 1] = next;
-                        }
-                      });
+struct draft {
+  std::int64_t tasks = 0, groups = 0;
+  workspace<I> task_group_start, group_row_start, group_task;
+  link_list<I> pred;
+  double width = 1;  // the work, over the time that it takes any number of threads
+};
+
+// Tells of each row whether no entry shorter than `length` connects a row before it with the row or a later
+// one.
+template <class I>
+void find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t length, bool* is_gap) {
+  const std::int64_t pieces = result_parts(rows / (4 * length));  // each looks beyond its ends
+  parallel_run(pieces, [&](std::int64_t piece) {
+    const range own = share(piece, pieces, rows);
+    std::int64_t reach = -1;
+    for (std::int64_t row = std::max<std::int64_t>(own.begin - length, 0); row < own.end; ++row) {
+      if (row >= own.begin) is_gap[row] = reach < row;
+      std::int64_t p = entries.end(row);
+      while (p > entries.begin(row) && entries.column(p - 1) >= std::min(row + length, rows)) --p;
+      if (p > entries.begin(row)) reach = std::max(reach, entries.column(p - 1));
+    }
+    reach = rows;
+    for (std::int64_t row = std::min(own.end + length, rows); row-- > own.begin;) {
+      std::int64_t p = entries.begin(row);
+      while (p < entries.end(row) && entries.column(p) <= row - length) ++p;
+      if (p < entries.end(row)) reach = std::min(reach, entries.column(p));
+      if (row < own.end) is_gap[row] &= reach >= row;
+    }
+  });
 }
 
-// Where each lane's part of the list begins. The list holds the groups of each lane by levels.
+// Tasks of `length` rows at least begin at gaps.
 template <class I>
-void fill_lanes(const row_groups<I>& groups, std::int64_t lanes, I* lane_start, I* list, I* level_start,
-                I* by_level) {
-  std::fill_n(level_start, groups.levels + 1, I{0});
-  for (std::int64_t group = 0; group < groups.count; ++group) ++level_start[groups.level[group] + 1];
-  std::partial_sum(level_start, level_start + groups.levels + 1, level_start);
-  for (std::int64_t group = 0; group < groups.count; ++group)
-    by_level[level_start[groups.level[group]]++] = static_cast<I>(group);
-
-  I next = 0;
-  for (std::int64_t lane = 0; lane < lanes; ++lane) {
-    lane_start[lane] = next;
-    I first = 0;
-    for (std::int64_t level = 0; level < groups.levels; ++level) {
-      const I last = level_start[level];  // the sort has moved it to the level's end
-      const range own = share(lane, lanes, last - first);
-      next = static_cast<I>(std::copy(by_level + first + own.begin, by_level + first + own.end, list + next) -
-                            list);
-      first = last;
+status cut_groups(const bool* is_gap, std::int64_t rows, std::int64_t length, draft<I>& made) {
+  const std::int64_t most_tasks = rows / length + 1, most_groups = rows / shortest_group + most_tasks;
+  made.task_group_start = workspace<I>(most_tasks + 1);
+  made.group_row_start = workspace<I>(most_groups + 1);
+  made.group_task = workspace<I>(most_groups);
+  if (!made.task_group_start || !made.group_row_start || !made.group_task) return status::no_memory;
+  for (std::int64_t begin = 0, end; begin < rows; begin = end, ++made.tasks) {
+    end = std::find(is_gap + std::min(begin + length, rows), is_gap + rows, true) - is_gap;
+    const std::int64_t step = std::clamp((end - begin) / groups_per_task, shortest_group, longest_group) /
+                              packed_height * packed_height;
+    made.task_group_start[made.tasks] = static_cast<I>(made.groups);
+    for (std::int64_t row = begin; row < end; row += step, ++made.groups) {
+      made.group_row_start[made.groups] = static_cast<I>(row);
+      made.group_task[made.groups] = static_cast<I>(made.tasks);
     }
   }
-  lane_start[lanes] = next;
+  made.task_group_start[made.tasks] = static_cast<I>(made.groups);
+  made.group_row_start[made.groups] = static_cast<I>(rows);
+  return status::success;
+}
+
+// The groups of other tasks in which the entries of each group have their columns.
+template <class I>
+status link_groups(const triangle_pattern<I>& entries, const draft<I>& made, link_list<I>& links) {
+  const I* const start = made.group_row_start.data();
+  const std::int64_t rows = start[made.groups];
+  const workspace<I> group_of(rows);
+  if (!group_of) return status::no_memory;
+  for_row_ranges(made.groups, rows, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t group = begin; group < end; ++group)
+      std::fill(group_of.data() + start[group], group_of.data() + start[group + 1], static_cast<I>(group));
+  });
+  return links.build(made.groups, made.groups, std::identity(), [&](std::int64_t group, const auto& add) {
+    const I task = made.group_task[group];
+    const range own = {start[made.task_group_start[task]], start[made.task_group_start[task + 1]]};
+    for (std::int64_t row = start[group]; row < start[group + 1]; ++row) {
+      for (std::int64_t p = entries.begin(row), end = entries.end(row); p < end; ++p) {
+        const std::int64_t column = entries.column(p);
+        if (column < own.begin || (column >= own.end && column < rows)) add(group_of[column]);
+      }
+    }
+  });
+}
+
+// Of the groups of one task that are linked to a later group, the last one stands for all: it is done last on
+// the way down, and begins first on the way up.
+template <class I>
+status keep_last_link_per_task(const link_list<I>& links, draft<I>& made) {
+  link_list<I> mirrored;
+  const status transposed = links.transpose(made.groups, mirrored);
+  if (transposed != status::success) return transposed;
+  const auto task_of = [&](I group) { return made.group_task[group]; };
+  return made.pred.build(made.groups, made.tasks, task_of, [&](std::int64_t group, const auto& add) {
+    for (const link_list<I>* list : {&links, &std::as_const(mirrored)}) {
+      const range own = list->of(group);
+      for (std::int64_t p = own.begin; p < own.end && list->col_index[p] < group; ++p)
+        add(list->col_index[p]);
+    }
+  });
+}
+
+// Plays a sweep through, with a thread for each task. Time counts in rows.
+template <class I>
+status estimate_width(draft<I>& made) {
+  const workspace<std::int64_t> finish(made.groups);
+  if (!finish) return status::no_memory;
+  for (std::int64_t group = 0; group < made.groups; ++group) {
+    const bool opens_task = group == made.task_group_start[made.group_task[group]];
+    std::int64_t start = opens_task ? 0 : finish[group - 1];
+    const range awaited = made.pred.of(group);
+    for (std::int64_t p = awaited.begin; p < awaited.end; ++p)
+      start = std::max(start, finish[made.pred.col_index[p]] + handover);
+    finish[group] = start + made.group_row_start[group + 1] - made.group_row_start[group];
+  }
+  made.width = static_cast<double>(made.group_row_start[made.groups]) /
+               static_cast<double>(*std::ranges::max_element(finish));
+  return status::success;
+}
+
+template <class I>
+status make_draft(const triangle_pattern<I>& entries, const bool* is_gap, std::int64_t rows,
+                  std::int64_t length, draft<I>& made) {
+  status done = cut_groups(is_gap, rows, length, made);
+  if (done != status::success) return done;
+  if (made.tasks == 1) {
+    return made.pred.build(made.groups, 1, std::identity(), [](std::int64_t, const auto&) {});
+  }
+  link_list<I> links;
+  done = link_groups(entries, made, links);
+  if (done == status::success) done = keep_last_link_per_task(links, made);
+  return done == status::success ? estimate_width(made) : done;
+}
+
+// Lists the tasks wave by wave: each waits for tasks of earlier waves alone.
+template <class I>
+bool order_tasks(const draft<I>& made, I* list) {
+  const workspace<I> wave(made.tasks);
+  if (!wave) return false;
+  for (std::int64_t task = 0; task < made.tasks; ++task) {
+    wave[task] = 0;
+    const I* const start = made.pred.row_start.data();
+    for (I p = start[made.task_group_start[task]]; p < start[made.task_group_start[task + 1]]; ++p)
+      wave[task] = std::max<I>(wave[task], wave[made.group_task[made.pred.col_index[p]]] + 1);
+  }
+  std::iota(list, list + made.tasks, I{0});
+  std::ranges::sort(list, list + made.tasks, {}, [&](I task) { return std::pair(wave[task], task); });
+  return true;
+}
+
+// The width is an average, and threads that wait hold a task, too. Below 2 they lose more than they gain.
+template <class I>
+std::int64_t threads_for(const draft<I>& made) {
+  return made.width < 2 ? 1 : std::min<std::int64_t>(made.tasks, std::llround(2 * made.width));
 }
 
 // Several arrays in one block.
@@ -156,68 +237,62 @@ class joined_arrays {
   I* next_;
 };
 
-}  // namespace
-
 template <class I>
-status make_schedule(const triangle_pattern<I>& triangle, bool is_lower, std::int64_t rows,
-                     std::int64_t element_size, record_owner<solve_schedule<I>>& result) {
-  if (rows < 1) return status::success;
-  const std::int64_t lanes = machine_cores();
-  const solve_order<I> order = {triangle, is_lower, rows};
-  row_groups<I> groups(rows);
-  if (!groups) return status::no_memory;
-  // Long groups cost less, short ones let more threads in.
-  constexpr std::int64_t longest = 512, shortest = 128;
-  groups.cut(order, longest);
-  if (groups.width() < 2.0 * static_cast<double>(lanes)) groups.cut(order, shortest);
-  if (groups.width() < 2 || rows / groups.count < groups.least_rows) return status::success;
-
-  const std::int64_t count = groups.count;
-  const workspace<I> start(count + 1), level_start(groups.levels + 1), by_level(count);
-  if (!start || !level_start || !by_level) return status::no_memory;
-  for (std::int64_t place = rows; place-- > 0;) start[groups.of_place[place]] = static_cast<I>(place);
-  start[count] = static_cast<I>(rows);
-  link_list<I> before, after;
-  const status linked = link_groups(order, groups, start.data(), before);
-  if (linked != status::success) return linked;
-  const row_view<I> links(count, count, 0, before.row_start.data(), before.col_index.data());
-  const status mirrored =
-      transpose_arrays<I, float>(links, nullptr, false, repeated_entries::in_stored_order, 1, after);
-  if (mirrored != status::success) return mirrored;
-
-  const std::int64_t link_count = before.row_start[count];
+status keep_draft(const draft<I>& from, record_owner<solve_schedule<I>>& result) {
+  const std::int64_t groups = from.groups, tasks = from.tasks, links = from.pred.row_start[groups];
+  link_list<I> succ;
+  const status transposed = from.pred.transpose(groups, succ);
+  if (transposed != status::success) return transposed;
   record_owner<solve_schedule<I>> made = new_record<solve_schedule<I>>();
-  joined_arrays<I> arrays(lanes * lane_stride<I> + (lanes + 1) + 3 * (count + 1) + 2 * link_count +
-                          2 * count);
-  workspace<char> work = storage_array<char>(rows * element_size);
-  if (!made || !arrays || !work) return status::no_memory;
+  joined_arrays<I> arrays(groups + 4 * (groups + 1) + 2 * tasks + 1 + 2 * links);
+  if (!made || !arrays) return status::no_memory;
   solve_schedule<I>& s = *made;
-  s.rows = static_cast<I>(rows);
-  s.group_count = static_cast<I>(count);
-  s.lane_count = static_cast<I>(lanes);
-  s.lane_next = arrays.add(lanes * lane_stride<I>);
-  s.lane_start = arrays.add(lanes + 1);
-  s.lane_list = arrays.add(count);
-  fill_lanes(groups, lanes, s.lane_start, s.lane_list, level_start.data(), by_level.data());
-  s.group_row_start = arrays.add(start.data(), count + 1);
-  if (!is_lower) {
-    std::transform(start.begin(), start.end(), s.group_row_start, [&](I place) { return s.rows - place; });
+  s.group_count = static_cast<I>(groups);
+  s.task_count = static_cast<I>(tasks);
+  s.threads = static_cast<I>(threads_for(from));
+  s.group_row_start = arrays.add(from.group_row_start.data(), groups + 1);
+  s.group_first_slice = arrays.add(groups + 1);
+  s.group_first_slice[0] = 0;
+  for (std::int64_t group = 0; group < groups; ++group) {
+    const std::int64_t rows = s.group_row_start[group + 1] - s.group_row_start[group];
+    s.group_first_slice[group + 1] =
+        static_cast<I>(s.group_first_slice[group] + (rows + packed_height - 1) / packed_height);
   }
-  s.before_start = arrays.add(before.row_start.data(), count + 1);
-  s.before_list = arrays.add(before.col_index.data(), link_count);
-  s.after_start = arrays.add(after.row_start.data(), count + 1);
-  s.after_list = arrays.add(after.col_index.data(), link_count);
-  s.group_done = arrays.add(count);
-  std::fill_n(s.group_done, count, I{0});
+  s.task_group_start = arrays.add(from.task_group_start.data(), tasks + 1);
+  s.task_list = arrays.add(tasks);
+  if (!order_tasks(from, s.task_list)) return status::no_memory;
+  s.pred_start = arrays.add(from.pred.row_start.data(), groups + 1);
+  s.pred_list = arrays.add(from.pred.col_index.data(), links);
+  s.succ_start = arrays.add(succ.row_start.data(), groups + 1);
+  s.succ_list = arrays.add(succ.col_index.data(), links);
+  s.group_done = arrays.add(groups);
+  std::fill_n(s.group_done, groups, I{0});
   s.arrays = arrays.release_to_owner();
-  s.work_vector = work.release_to_owner();
   result = std::move(made);
   return status::success;
 }
 
-#define OZR_INSTANTIATE(w, I)                                                                 \
-  template status make_schedule(const triangle_pattern<I>&, bool, std::int64_t, std::int64_t, \
-                                record_owner<solve_schedule<I>>&);
+}  // namespace
+
+template <class I>
+status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows,
+                     record_owner<solve_schedule<I>>& result) {
+  const workspace<bool> is_gap(rows);
+  if (!is_gap) return status::no_memory;
+  draft<I> best;
+  for (const std::int64_t length : task_lengths) {
+    find_gaps(entries, rows, length, is_gap.data());
+    draft<I> tried;
+    const status done = make_draft(entries, is_gap.data(), rows, length, tried);
+    if (done != status::success) return done;
+    if (best.tasks <= 1 || tried.width > least_gain * best.width) best = std::move(tried);
+    if (best.width >= wide_enough) break;
+  }
+  return keep_draft(best, result);
+}
+
+#define OZR_INSTANTIATE(w, I) \
+  template status make_schedule(const triangle_pattern<I>&, std::int64_t, record_owner<solve_schedule<I>>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse

@@ -1,4 +1,4 @@
-// Which rows of a triangular matrix can be worked on at the same time.
+// Which rows of a matrix can be worked on at the same time.
 #pragma once
 
 #include "src/sparse/kernel_records.h"
@@ -6,11 +6,12 @@
 
 namespace ozr::sparse {
 
-// The schedule of a square triangle, which serves the transposed one as well. Columns without a row are
-// ignored. The work space holds an element of this size for each row. Null when the rows have to wait for
-// each other too often.
+// A schedule, still without slices, that keeps the order of any two rows that an entry connects: it serves
+// the entries and their mirror images, on both sides of the diagonal. Rows are sorted, and there is one at
+// least; columns without a row are ignored. The schedule depends on the entries alone, not on the machine or
+// the budget.
 template <class I>
-status make_schedule(const triangle_pattern<I>& triangle, bool is_lower, std::int64_t rows,
-                     std::int64_t element_size, record_owner<solve_schedule<I>>& result);
+status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows,
+                     record_owner<solve_schedule<I>>& result);
 
 }  // namespace ozr::sparse

@@ -1,22 +1,23 @@
-// Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for one
-// thread; for several, a schedule tells which rows can be worked on at the same time. That of a triangle
-// serves solves in both directions and sweeps.
+// Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for a
+// solve on one thread. Everything else runs along a schedule, on slices that hold the entries a second time.
+// That of a triangle serves solves in both directions and sweeps. A failure leaves what earlier analyses have
+// made. Callers know refused memory as `failed` where copies and schedules are built, and in a few other
+// places.
 #include <algorithm>
 
 #include "ozr/lapack.h"
-#include "platform/os/output.h"
 #include "src/core/sparse_kernels.h"
 #include "src/runtime/element.h"
 #include "src/sparse/call.h"
 #include "src/sparse/diagonal.h"
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/schedule.h"
-#include "src/sparse/optimize/strict_triangle.h"
+#include "src/sparse/optimize/slices.h"
 #include "src/sparse/order.h"
 #include "src/sparse/row_loop.h"
-#include "src/sparse/scheduled_run.h"
 #include "src/sparse/solves.h"
-#include "src/sparse/sweeps.h"
+#include "src/sparse/sweep.h"
+#include "src/sparse/symgs.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/triangle.h"
 #include "src/sparse/width_rules.h"
@@ -33,57 +34,50 @@ namespace {
 OZR_FOR_ALL_TYPES(OZR_SOLVE_BLOCK)
 #undef OZR_SOLVE_BLOCK
 
-template <class I>
-solve_schedule<I>* schedule_of(const storage<I>* from) {
-  return from && from->analysis ? from->analysis->schedule : nullptr;
-}
-
-// Both triangles of a storage with an analysed diagonal. Completed triangles know where the diagonal entry
-// is, and that there is one.
+// One strict triangle of a storage with an analysed diagonal. Completed triangles know where the diagonal
+// entry is, and that there is one.
 template <class T, class I>
-row_update<T, I> split_rows(const storage<I>& from) {
+triangle_rows<T, I> side_of(const storage<I>& from, bool lower) {
   const row_view<I> rows(storage_format::csr, from);
   const diagonal_record<I>& diagonal = *from.diagonal;
   const bool is_complete = !diagonal.lower_end;
   const T* const values = static_cast<const T*>(from.values);
-  row_update<T, I> split = {};
-  split.lower = {{rows.row_start, -rows.base, is_complete ? diagonal.diag_pos : diagonal.lower_end, 0,
-                  rows.col_index, rows.base},
-                 values};
-  split.upper = {{is_complete ? diagonal.diag_pos : diagonal.upper_start, is_complete, rows.row_end,
-                  -rows.base, rows.col_index, rows.base},
-                 values};
-  return split;
+  if (lower) {
+    const I* const end = is_complete ? diagonal.diag_pos : diagonal.lower_end;
+    return {{rows.row_start, -rows.base, end, 0, rows.col_index, rows.base}, values};
+  }
+  const I* const start = is_complete ? diagonal.diag_pos : diagonal.upper_start;
+  return {{start, is_complete, rows.row_end, -rows.base, rows.col_index, rows.base}, values};
 }
 
-template <class I, class T>
-void run_rows(const schedule_use<I>& schedule, direction way, std::int64_t rows,
-              const row_update<T, I>& update) {
-  run_rows(schedule, way, rows, [&](std::int64_t begin, std::int64_t end) { core::run(update, begin, end); });
+// Whether op(A) is a lower triangle.
+template <class I>
+bool solves_lower(const plan_node<I>& plan) {
+  return (plan.how.fill == fill_mode::lower) == (plan.op == operation::plain);
+}
+
+// The strict triangle of op(A).
+template <class T, class I>
+triangle_rows<T, I> solved_side(const handle<I>& matrix, const plan_node<I>& plan) {
+  const bool is_stored = plan.op == operation::plain;
+  return side_of<T>(is_stored ? *matrix.storage : *triangle_of(matrix, plan.how.fill), solves_lower(plan));
 }
 
 template <class T, class I>
-status solve_triangle(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
-                      const right_hand_sides<T>& sides) {
-  const storage<I>* const completed = triangle_of(matrix, how.fill);
-  const schedule_use<I> schedule(schedule_of(completed));
-  const bool transposed = plan.op != operation::plain;
-  const storage<I>& from = transposed ? *completed : *matrix.storage;
-  const bool lower = (how.fill == fill_mode::lower) != transposed;
-  row_update<T, I> update = split_rows<T>(from);
-  if (schedule && schedule->row_start && !transposed) {
-    (lower ? update.lower : update.upper) =
-        triangle_rows<T, I>{{schedule->row_start, 0, schedule->row_start + 1, 0, schedule->col_index, 0},
-                            static_cast<const T*>(schedule->values)};
-  }
-  update.rule = lower ? row_rule::solve_lower : row_rule::solve_upper;
-  if (how.diagonal == diagonal_kind::stored) {
-    update.inverse = static_cast<const T*>(matrix.storage->diagonal->inv_diag);
-  }
-  update.alpha = sides.alpha;
-  update.in = sides.x;
-  update.out = sides.y;
-  run_rows(schedule, lower ? direction::down : direction::up, from.rows, update);
+status substitute(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
+                  const right_hand_sides<T>& sides) {
+  core::run(substitution<T, I>{solved_side<T>(matrix, plan), solves_lower(plan),
+                               inverse_diagonal<T>(matrix, how), sides.alpha, sides.x, sides.y},
+            0, matrix.rows);
+  return status::success;
+}
+
+template <class T, class I>
+status solve_along_schedule(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
+                            const right_hand_sides<T>& sides) {
+  solve_schedule<I>& schedule = *schedule_of(triangle_of(matrix, plan.how.fill));
+  run_sweep(schedule_use(schedule),
+            solve_update(schedule, solves_lower(plan), inverse_diagonal<T>(matrix, how), sides));
   return status::success;
 }
 
@@ -134,93 +128,54 @@ status divide_by_blocks(const handle<I>& matrix, const plan_node<I>& plan, const
   return status::success;
 }
 
+// The storage that holds both sides of a symmetric matrix, and their schedule.
+template <class Handle>
+auto* whole_matrix(Handle& matrix, fill_mode fill) {
+  return fill == fill_mode::full ? matrix.storage : triangle_of(matrix, fill);
+}
+
 template <class T, class I>
 status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
                            const gauss_seidel_step<T>& step) {
-  const storage<I>* const from =
-      plan.how.fill == fill_mode::full ? matrix.storage : triangle_of(matrix, plan.how.fill);
-  const std::int64_t rows = from->rows;
-  const schedule_use<I> schedule(schedule_of(from));
+  const std::int64_t rows = matrix.rows;
+  if (rows == 0) return status::success;
+  const storage<I>* const whole = whole_matrix(matrix, plan.how.fill);
+  solve_schedule<I>& schedule = *schedule_of(whole);
+  const schedule_use use(schedule);
   workspace<T> own_rest;
-  T* rest = step.y;  // there the lower half of the product is missing in the end
-  if (!rest && schedule) rest = static_cast<T*>(schedule->work_vector);
-  if (!rest) {
-    own_rest = workspace<T>(rows);
-    if (!own_rest) return status::no_memory;
-    rest = own_rest.data();
-  }
+  if (!step.y && !use && !(own_rest = workspace<T>(rows))) return status::no_memory;
+  T* const rest = step.y ? step.y : use ? static_cast<T*>(schedule.work_vector) : own_rest.data();
 
-  row_update<T, I> update = split_rows<T>(*from);
-  update.inverse = static_cast<const T*>(matrix.storage->diagonal->inv_diag);
-  update.alpha = T(1);
-  if (step.alpha != T(1)) {
+  // Columns without a row keep their x.
+  const bool from_zero = step.alpha == T(0) && matrix.columns == rows;
+  if (step.alpha != T(1) && !from_zero) {
     for_row_ranges(rows, rows, [&](std::int64_t begin, std::int64_t end) {
       for (std::int64_t i = begin; i < end; ++i)
         step.x[i] = step.alpha == T(0) ? T(0) : step.alpha * step.x[i];
     });
   }
-  const auto above = update.upper;
-  if (step.alpha == T(0) && from->columns == rows) update.upper.last = above.first;  // all zeros there
-  update.rule = row_rule::relax;
-  update.in = step.b;
-  update.out = step.x;
-  update.rest = rest;
-  run_rows(schedule, direction::down, rows, update);
-  update.upper = above;
-  // On the way up what lies below the diagonal hasn't changed.
-  update.rule = row_rule::solve_upper;
-  update.in = rest;
-  run_rows(schedule, direction::up, rows, update);
-  if (step.y) {
-    update.rule = row_rule::add_lower;
-    update.in = step.x;
-    update.out = step.y;
-    for_row_ranges(rows, from->nnz,
-                   [&](std::int64_t begin, std::int64_t end) { core::run(update, begin, end); });
-  }
+  using update = group_update<T, I>;
+  const T* const inverse = inverse_diagonal<T>(matrix, plan.how);
+  // rest := b - L x, x := inv(D) (rest - U x)
+  const row_rule relax = from_zero ? row_rule::relax_from_zero : row_rule::relax;
+  run_sweep(use, update{&schedule, relax, inverse, T(1), step.b, step.x, rest});
+  // x := inv(D + U) rest
+  run_sweep(use, update{&schedule, row_rule::solve_upper, inverse, T(1), rest, step.x});
+  if (!step.y) return status::success;
+  // y := rest + L x, since rest is (D + U) x now
+  const update product = {&schedule, row_rule::add_lower, nullptr, T(1), step.x, step.y};
+  for_row_ranges(schedule.group_count, whole->nnz,
+                 [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
   return status::success;
 }
 
-// Makes sure that a storage has the schedule for one triangle of the matrix, unless threads would only wait
-// for each other.
-template <class I>
-status ensure_schedule(const handle<I>& matrix, bool is_lower, storage<I>& keeper) {
-  if (schedule_of(&keeper)) return status::success;
-  if (!ensure_analysis_block(keeper)) return status::no_memory;
-  return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    const row_update<T, I> rows = split_rows<T>(*matrix.storage);
-    record_owner<solve_schedule<I>> made;
-    const status done =
-        make_schedule<I>(is_lower ? rows.lower : rows.upper, is_lower, matrix.rows, sizeof(T), made);
-    keeper.analysis->schedule = made.release();
-    return done;
-  });
-}
-
-// Keeps a copy of the triangle with its schedule, unless it makes up most of the matrix.
-template <class I>
-status keep_triangle(const handle<I>& matrix, bool is_lower, solve_schedule<I>& schedule) {
-  if (schedule.row_start) return status::success;
-  return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    const operand<T, I> rows(matrix.format, *matrix.storage);
-    const row_update<T, I> split = split_rows<T>(*matrix.storage);
-    const triangle_pattern<I>& triangle = is_lower ? split.lower : split.upper;
-    std::int64_t entries = rows.lines;
-    for (std::int64_t row = 0; row < rows.lines; ++row) entries += triangle.end(row) - triangle.begin(row);
-    if (rows.total() < entries + entries / 4) return status::success;
-    line_arrays<I, T> copy;
-    const status copied = copy_strict_triangle(rows, is_lower, copy);
-    if (copied != status::success) return copied;
-    schedule.row_start = copy.row_start.release_to_owner();
-    schedule.col_index = copy.col_index.release_to_owner();
-    schedule.values = copy.values.release_to_owner();
-    return status::success;
-  });
-}
-
-template <class I>
-void set_function(plan_node<I>& plan, auto* function) {
-  plan.callback = reinterpret_cast<typename plan_node<I>::function>(function);
+// The entries that the schedule for a fill is made from.
+template <class T, class I>
+triangle_pattern<I> scheduled_entries(const storage<I>& own, fill_mode fill) {
+  if (fill != fill_mode::full) return side_of<T>(own, fill == fill_mode::lower);
+  // A matrix that is called symmetric needn't store the mirror image of every entry.
+  const row_view<I> rows(storage_format::csr, own);
+  return {rows.row_start, -rows.base, rows.row_end, -rows.base, rows.col_index, rows.base};
 }
 
 // The diagonal of a storage, for a call that divides by it or not.
@@ -232,39 +187,66 @@ status prepare_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how
   return divides && !can_divide_by_diagonal(of, how) ? status::invalid : status::success;
 }
 
+template <class T, class I>
+status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
+  const fill_mode fill = plan.how.fill;
+  // The place for the completed triangle may hold no more than a schedule.
+  storage<I>*& keeper = triangle_of(matrix, fill);
+  if (!keeper) keeper = new_storage<I>().release();
+  if (!keeper) return status::no_memory;
+  if (!ensure_diagonal_record(*matrix.storage)) return status::failed;
+  const status analysed = prepare_diagonal(matrix, *matrix.storage, plan.how);
+  if (analysed != status::success) return analysed;
+  if (plan.op != operation::plain && ensure_triangle(matrix, fill) != status::success) return status::failed;
+
+  constexpr int worth_a_schedule = 4;
+  solve_schedule<I>*& schedule = keeper->analysis->schedule;
+  if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies && thread_budget() > 1 &&
+      plan.expected_calls >= worth_a_schedule) {
+    record_owner<solve_schedule<I>> made;
+    if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
+      return status::failed;
+    if (made->task_count > 1) schedule = made.release();
+  }
+  if (schedule &&
+      ensure_slices(*schedule, solves_lower(plan), solved_side<T>(matrix, plan)) != status::success)
+    return status::failed;
+  set_function(plan, schedule ? solve_along_schedule<T, I> : substitute<T, I>);
+  return status::success;
+}
+
 template <class I>
 status prepare_csr_trsv(handle<I>& matrix, plan_node<I>& plan) {
-  using enum matrix_type;
   const descriptor& how = plan.how;
-  if (how.fill == fill_mode::full || how.type == general || how.type >= block_triangular) {
-    return status::unsupported;
-  }
+  const bool names_triangle = how.fill == fill_mode::lower || how.fill == fill_mode::upper;
+  if (how.fill == fill_mode::full || how.type == matrix_type::general) return status::unsupported;
   if (matrix.rows != matrix.columns) return status::invalid;
-  if (how.type != diagonal && plan.op == operation::conj_transposed) return ensure_sorted(matrix);
-  status done = prepare_diagonal(matrix, *matrix.storage, how);
-  if (done != status::success) return done;
-  if (how.type != diagonal) {
-    constexpr int worth_a_schedule = 4;
-    const bool wants_schedule = matrix.memory == memory_hint::copies && thread_budget() > 1 &&
-                                plan.expected_calls >= worth_a_schedule;
-    if (plan.op != operation::plain) done = ensure_triangle(matrix, how.fill);
-    if (done != status::success) return done;
-    if (wants_schedule) {
-      // The place for the completed triangle may have no more than the schedule.
-      storage<I>*& keeper = triangle_of(matrix, how.fill);
-      if (!keeper) keeper = new_storage<I>().release();
-      const bool is_lower = how.fill == fill_mode::lower;
-      done = keeper ? ensure_schedule(matrix, is_lower, *keeper) : status::no_memory;
-      if (done == status::success && plan.op == operation::plain && keeper->analysis->schedule) {
-        done = keep_triangle(matrix, is_lower, *keeper->analysis->schedule);
-      }
-      if (done != status::success) return done;
-    }
-  }
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    set_function(plan, how.type == diagonal ? divide_by_diagonal<T, I> : solve_triangle<T, I>);
-    return status::success;
+    if (how.type != matrix_type::diagonal) {
+      const bool is_served = names_triangle && plan.op != operation::conj_transposed;
+      return is_served ? prepare_triangle<T>(matrix, plan) : ensure_sorted(matrix);
+    }
+    const status analysed = prepare_diagonal(matrix, *matrix.storage, how);
+    if (analysed == status::success) set_function(plan, divide_by_diagonal<T, I>);
+    return analysed;
   });
+}
+
+// A schedule with all that a step reads and writes, even where it has a single task.
+template <class T, class I>
+bool ensure_step_schedule(handle<I>& matrix, fill_mode fill) {
+  const storage<I>& whole = *whole_matrix(matrix, fill);
+  solve_schedule<I>*& schedule = whole.analysis->schedule;
+  if (!schedule) {
+    record_owner<solve_schedule<I>> made;
+    if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
+      return false;
+    schedule = made.release();
+  }
+  if (!schedule->work_vector) schedule->work_vector = storage_array<T>(matrix.rows).release_to_owner();
+  return schedule->work_vector &&
+         ensure_slices(*schedule, true, side_of<T>(whole, true)) == status::success &&
+         ensure_slices(*schedule, false, side_of<T>(whole, false)) == status::success;
 }
 
 template <class I>
@@ -274,15 +256,14 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
       how.diagonal != diagonal_kind::stored) {
     return status::unsupported;
   }
-  if (matrix.rows > matrix.columns) return status::invalid;
-  status done = prepare_diagonal(matrix, *matrix.storage, how);
   const bool is_whole = how.fill == fill_mode::full;
-  if (done == status::success && !is_whole) done = ensure_triangle(matrix, how.fill);
-  if (done != status::success) return done;
-  done = ensure_schedule(matrix, how.fill != fill_mode::upper,
-                         is_whole ? *matrix.storage : *triangle_of(matrix, how.fill));
-  if (done != status::success) return done;
+  if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
+  const status analysed = prepare_diagonal(matrix, *matrix.storage, how);
+  if (analysed != status::success) return analysed;
+  if (!is_whole && ensure_triangle(matrix, how.fill) != status::success) return status::failed;
+  if (!ensure_analysis_block(*whole_matrix(matrix, how.fill))) return status::no_memory;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
+    if (matrix.rows > 0 && !ensure_step_schedule<T>(matrix, how.fill)) return status::failed;
     set_function(plan, step_along_schedule<T, I>);
     plan.mv_callback = plan.callback;
     return status::success;
@@ -295,7 +276,8 @@ status prepare_bsr_trsm(handle<I>& matrix, plan_node<I>& plan) {
   if (plan.op == operation::conj_transposed) return ensure_sorted(matrix);
   status done = transposed ? ensure_transposed(matrix, plan.op) : status::success;
   if (done != status::success) return done;
-  done = prepare_diagonal(matrix, transposed ? *matrix.transposed_storage : *matrix.storage, plan.how);
+  storage<I>& solved = transposed ? *matrix.transposed_storage : *matrix.storage;
+  done = ensure_diagonal_record(solved) ? prepare_diagonal(matrix, solved, plan.how) : status::failed;
   if (done != status::success) return done;
   const bool is_served = !transposed || width_rules<I>::solves_transposed_block_diagonal;
   if (plan.how.type != matrix_type::block_diagonal || plan.layout == dense_layout::row_major || !is_served) {
@@ -320,7 +302,6 @@ status analyse(handle<I>* matrix, plan_node<I>* plan, storage_format format,
   if (!matrix->storage) return status::failed;
   if (matrix->format != format) return status::unsupported;
   if (!matrix->storage->values) return status::failed;
-  os::flush_standard_output();
   return prepare(*matrix, *plan);
 }
 

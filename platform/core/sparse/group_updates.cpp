@@ -1,0 +1,218 @@
+// Solves and sweeps over the slices of a schedule.
+//
+// What the rows of a slice need from outside is added up for all of them at once. Then they follow each
+// other. Mostly a row waits for its neighbour alone, whose result stays in a register: it costs one
+// multiplication.
+#include "platform/core/sparse/kernels.h"
+#include "platform/core/sparse/lane_sums.h"
+
+namespace ozr_core {
+namespace {
+
+using namespace ozr::sparse;
+
+// How many slots ahead values are fetched. Slices are too short for the processor to see it coming.
+constexpr int64_t slots_ahead = 64;
+
+// Rows are mostly in the cache of another thread, which has read them in the sweep before. Asking for the
+// right to write them this many rows ahead saves a quarter of the time.
+constexpr int64_t rows_ahead = 192;
+
+// The compiler knows no such instruction for the oldest of our processors, which ignore it.
+void prefetch_to_write(const void* place) { asm("prefetchw (%0)" : : "r"(place)); }
+
+// The slots of one slice on one side of the diagonal.
+template <class T, class I>
+class slice_view {
+ public:
+  slice_view(const packed_side<I>& side, int64_t number)
+      : slice_(side.slices[number]),
+        values_(static_cast<const T*>(side.values) + slice_.first_slot * packed_height),
+        col_index_(side.col_index + slice_.first_index),
+        inner_width_(side.slices[number + 1].first_slot - slice_.first_slot - slice_.outer_width -
+                     slice_.has_chain) {}
+
+  bool has_inner() const { return inner_width_ > 0; }
+
+  // The values next to the diagonal.
+  const T* chain() const {
+    static constexpr T none[packed_height] = {};
+    return slice_.has_chain ? inner_values() + inner_width_ * packed_height : none;
+  }
+
+  // `way` is 1 when the slices that follow this one come next, else -1.
+  void add_outer(const T* x, int64_t way, lane_sums<T>& sums) const {
+    if (!slice_.is_regular) return add_slots(values_, col_index_, slice_.outer_width, x, way, sums);
+    for (int64_t slot = 0; slot < slice_.outer_width; ++slot) {
+      __builtin_prefetch(values_ + (slot + way * slots_ahead) * packed_height);
+      sums.add(values_ + slot * packed_height, x + col_index_[slot]);
+    }
+  }
+
+  // What the inner slots of one lane add up to.
+  T inner_sum(int64_t lane, const T* x) const {
+    static constexpr T zero{};
+    const T* const values = inner_values() + lane;
+    const I* const columns = inner_columns() + lane;
+    T sum{};
+    for (int64_t k = 0; k < inner_width_ * packed_height; k += packed_height) {
+      sum += values[k] * *(values[k] != T(0) ? x + columns[k] : &zero);
+    }
+    return sum;
+  }
+
+  // Adds all entries, for an x that stays as it is meanwhile. The chain lies `step` columns off the diagonal.
+  void add_all(const T* x, int64_t first_row, int64_t rows, int64_t step, lane_sums<T>& sums) const {
+    add_outer(x, 1, sums);
+    add_slots(inner_values(), inner_columns(), inner_width_, x, 1, sums);
+    if (!slice_.has_chain) return;
+    const T* const values = chain();
+    // The column beyond the slice's edge may be somebody else's, or not there at all.
+    if (rows == packed_height && values[step > 0 ? rows - 1 : 0] != T(0)) {
+      return sums.add(values, x + first_row + step);
+    }
+    T lanes[packed_height] = {};
+    for (int64_t i = 0; i < rows; ++i) {
+      if (values[i] != T(0)) lanes[i] = x[first_row + i + step];
+    }
+    sums.add(values, lanes);
+  }
+
+ private:
+  const T* inner_values() const { return values_ + slice_.outer_width * packed_height; }
+  const I* inner_columns() const {
+    return col_index_ + slice_.outer_width * (slice_.is_regular ? 1 : packed_height);
+  }
+
+  static void add_slots(const T* values, const I* columns, int64_t slots, const T* x, int64_t way,
+                        lane_sums<T>& sums) {
+    for (int64_t k = 0; k < slots * packed_height; k += packed_height) {
+      __builtin_prefetch(values + k + way * slots_ahead * packed_height);
+      __builtin_prefetch(columns + k + way * slots_ahead * packed_height);
+      T lanes[packed_height];
+      for (int64_t i = 0; i < packed_height; ++i) lanes[i] = x[columns[k + i]];
+      sums.add(values + k, lanes);
+    }
+  }
+
+  const slice<I>& slice_;
+  const T* const values_;
+  const I* const col_index_;
+  const int64_t inner_width_;
+};
+
+// Updates the rows of a slice. `neighbour` is the result of the row that came before them, and becomes that
+// of the one that comes last.
+template <row_rule Rule, class T, class I>
+void update_slice(const group_update<T, I>& u, int64_t number, int64_t first_row, int64_t rows,
+                  T& neighbour) {
+  constexpr bool down = Rule != row_rule::solve_upper;
+  constexpr bool keeps_rest = Rule == row_rule::relax || Rule == row_rule::relax_from_zero;
+  const slice_view<T, I> own(down ? u.schedule->lower : u.schedule->upper, number);
+  prefetch_to_write(u.out + first_row + (down ? rows_ahead : -rows_ahead));
+  if constexpr (keeps_rest) prefetch_to_write(u.rest + first_row + rows_ahead);
+  T rest[packed_height], above[packed_height] = {};
+  lane_sums<T> outer;
+  own.add_outer(u.out, down ? 1 : -1, outer);
+  outer.copy_to(rest);
+  if constexpr (Rule == row_rule::relax) {
+    lane_sums<T> upper;
+    slice_view<T, I>(u.schedule->upper, number).add_all(u.out, first_row, rows, 1, upper);
+    upper.copy_to(above);
+  }
+  static constexpr T ones[packed_height] = {1, 1, 1, 1, 1, 1, 1, 1};
+  const T* const scale = u.inverse ? u.inverse + first_row : ones;
+  const T* const chain = own.chain();
+  T result[packed_height], factor[packed_height];
+  for (int64_t lane = 0; lane < rows; ++lane) {
+    rest[lane] = u.alpha * u.in[first_row + lane] - rest[lane];
+    result[lane] = (rest[lane] - above[lane]) * scale[lane];
+    factor[lane] = chain[lane] * scale[lane];
+  }
+  // Without inner entries, which is the rule, nothing but the chain is left in the loop.
+  const auto follow_chain = [&](bool has_inner) {
+#pragma GCC unroll 8
+    for (int64_t step = 0; step < rows; ++step) {
+      const int64_t lane = down ? step : rows - 1 - step;
+      T left = rest[lane], solved = result[lane];
+      if (has_inner) {
+        const T inner = own.inner_sum(lane, u.out);
+        left -= inner;
+        solved -= inner * scale[lane];
+      }
+      if (chain[lane] != T(0)) {
+        left -= chain[lane] * neighbour;
+        solved -= factor[lane] * neighbour;
+      }
+      if constexpr (keeps_rest) u.rest[first_row + lane] = left;
+      u.out[first_row + lane] = neighbour = solved;
+    }
+  };
+  own.has_inner() ? follow_chain(true) : follow_chain(false);
+}
+
+// Gets a record of its own, which the compiler keeps in registers. Whole slices have code of their own.
+template <row_rule Rule, class T, class I>
+[[gnu::flatten]] void update_group(const group_update<T, I> u, int64_t group) {
+  constexpr bool down = Rule != row_rule::solve_upper;
+  const solve_schedule<I>& schedule = *u.schedule;
+  const int64_t begin = schedule.group_row_start[group], end = schedule.group_row_start[group + 1];
+  const int64_t first = schedule.group_first_slice[group];
+  const int64_t whole = (end - begin) / packed_height, remainder = (end - begin) % packed_height;
+
+  T neighbour{};
+  const int64_t edge = down ? 0 : end - begin - 1;
+  const slice_view<T, I> at_edge(down ? schedule.lower : schedule.upper, first + edge / packed_height);
+  if (at_edge.chain()[edge % packed_height] != T(0)) neighbour = u.out[down ? begin - 1 : end];
+
+  if (!down && remainder > 0) update_slice<Rule>(u, first + whole, end - remainder, remainder, neighbour);
+  for (int64_t step = 0; step < whole; ++step) {
+    const int64_t k = down ? step : whole - 1 - step;
+    update_slice<Rule>(u, first + k, begin + k * packed_height, packed_height, neighbour);
+  }
+  if (down && remainder > 0) update_slice<Rule>(u, first + whole, end - remainder, remainder, neighbour);
+}
+
+template <class T, class I>
+[[gnu::flatten]] void add_lower(const group_update<T, I> u, int64_t group) {
+  const solve_schedule<I>& schedule = *u.schedule;
+  const int64_t end = schedule.group_row_start[group + 1];
+  int64_t number = schedule.group_first_slice[group];
+  for (int64_t row = schedule.group_row_start[group]; row < end; row += packed_height, ++number) {
+    const int64_t rows = std::min(packed_height, end - row);
+    lane_sums<T> lower;
+    slice_view<T, I>(schedule.lower, number).add_all(u.in, row, rows, -1, lower);
+    T sums[packed_height];
+    lower.copy_to(sums);
+    for (int64_t i = 0; i < rows; ++i) u.out[row + i] += sums[i];
+  }
+}
+
+template <class T, class I>
+void update(const group_update<T, I>& u, int64_t begin, int64_t end) {
+  using enum row_rule;
+  for (int64_t step = 0; step < end - begin; ++step) {
+    switch (u.rule) {
+      case solve_lower:
+        update_group<solve_lower>(u, begin + step);
+        break;
+      case solve_upper:
+        update_group<solve_upper>(u, end - 1 - step);
+        break;
+      case relax:
+        update_group<relax>(u, begin + step);
+        break;
+      case relax_from_zero:
+        update_group<relax_from_zero>(u, begin + step);
+        break;
+      case add_lower:
+        ozr_core::add_lower(u, begin + step);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ozr_core
+
+#define OZR_EXPORT_KERNELS(a...) OZR_EXPORT_KERNEL(group_update, ozr_core::update, a)
+OZR_FOR_ALL_SPARSE(OZR_EXPORT_KERNELS)

@@ -1,0 +1,44 @@
+// Triangular solves row by row, for matrices with sorted rows and an analysed diagonal.
+//
+// In most matrices a row needs its neighbour, and nothing can be done at the same time as that. So what the
+// neighbour doesn't matter for comes first, and its result stays in a register: it costs one multiplication.
+#include "platform/core/sparse/kernels.h"
+
+namespace ozr_core {
+namespace {
+
+using ozr::sparse::substitution;
+
+// Gets a record of its own, which the compiler keeps in registers.
+template <bool Down, class T, class I>
+void substitute(const substitution<T, I> s, int64_t rows) {
+  const auto& triangle = s.triangle;
+  T neighbour{};
+  for (int64_t step = 0; step < rows; ++step) {
+    const int64_t row = Down ? step : rows - 1 - step;
+    const T scale = s.inverse ? s.inverse[row] : T(1);
+    const auto solve_with = [&](int64_t first, int64_t last) {
+      T rest = s.alpha * s.x[row];
+      for (int64_t p = first; p < last; ++p) rest -= triangle.values[p] * s.y[triangle.column(p)];
+      return rest * scale;
+    };
+    const int64_t first = triangle.begin(row), last = triangle.end(row), nearest = Down ? last - 1 : first;
+    if (first < last && triangle.column(nearest) == (Down ? row - 1 : row + 1)) {
+      neighbour = solve_with(first + !Down, last - Down) - triangle.values[nearest] * scale * neighbour;
+    } else {
+      neighbour = solve_with(first, last);
+    }
+    s.y[row] = neighbour;
+  }
+}
+
+template <class T, class I>
+void solve(const substitution<T, I>& s, int64_t, int64_t rows) {
+  s.lower ? substitute<true>(s, rows) : substitute<false>(s, rows);
+}
+
+}  // namespace
+}  // namespace ozr_core
+
+#define OZR_EXPORT_KERNELS(a...) OZR_EXPORT_KERNEL(substitution, ozr_core::solve, a)
+OZR_FOR_ALL_SPARSE(OZR_EXPORT_KERNELS)

@@ -1,0 +1,13 @@
+// The entries of a matrix in the form in which sweeps read them.
+#pragma once
+
+#include "src/sparse/kernel_records.h"
+
+namespace ozr::sparse {
+
+// Makes sure that a schedule has the slices of one side of the diagonal, from the sorted rows of that side.
+// More slots than the index type counts are refused like memory. After a failure nothing has changed.
+template <class T, class I>
+status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side);
+
+}  // namespace ozr::sparse

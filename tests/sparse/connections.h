@@ -1,0 +1,47 @@
+// Patterns of large matrices, for solves and sweeps that threads can share.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <random>
+#include <vector>
+
+namespace ozr::test {
+
+// Which earlier rows each row is connected to, in any order and maybe twice.
+using connections = std::vector<std::vector<std::int64_t>>;
+
+// Points with neighbours in three directions. Planes can follow each other.
+inline connections grid_of(std::int64_t x, std::int64_t y, std::int64_t z) {
+  connections made(x * y * z);
+  for (std::int64_t i = 0; i < x * y * z; ++i) {
+    if (i >= x * y) made[i].push_back(i - x * y);
+    if (i / x % y > 0) made[i].push_back(i - x);
+    if (i % x > 0) made[i].push_back(i - 1);
+  }
+  return made;
+}
+
+// Neither its lines nor its planes are whole slices.
+inline connections grid() { return grid_of(35, 33, 10); }
+
+// Connections to anywhere far back, so that groups wait for many others, and within runs of 13 rows.
+inline connections tangle() {
+  constexpr std::int64_t rows = 12001, nearest = 2500, farthest = 4000, run = 13;
+  connections made(rows);
+  std::mt19937 source(1);
+  for (std::int64_t i = 0; i < rows; ++i) {
+    const auto connect = [&](std::int64_t first, std::int64_t last) {
+      for (std::uint32_t count = source() % 4; count > 0 && first <= last; --count)
+        made[i].push_back(std::uniform_int_distribution<std::int64_t>(first, last)(source));
+    };
+    connect(std::max<std::int64_t>(0, i - farthest), i - nearest);
+    connect(i / run * run, i - 1);
+  }
+  return made;
+}
+
+// Each row waits for the one before it.
+inline connections chain() { return grid_of(5000, 1, 1); }
+
+}  // namespace ozr::test
