@@ -33,16 +33,16 @@ struct csr_arrays {
   }
 };
 
-// The 7-point Laplacian of a cube.
+// The 7-point Laplacian of a cube, or one triangle of it.
 template <class I>
-csr_arrays<I> laplacian_of(I edge) {
+csr_arrays<I> laplacian_of(I edge, int fill = OZR_SPARSE_FULL) {
   csr_arrays<I> matrix(edge * edge * edge);
   const I steps[] = {-edge * edge, -edge, -1, 0, 1, edge, edge * edge};
   for (I row = 0; row < matrix.rows; ++row) {
     const I x = row % edge, y = row / edge % edge, z = row / (edge * edge);
     const bool inside[] = {z > 0, y > 0, x > 0, true, x + 1 < edge, y + 1 < edge, z + 1 < edge};
     for (int i = 0; i < 7; ++i) {
-      if (!inside[i]) continue;
+      if (!inside[i] || (fill == OZR_SPARSE_LOWER && i > 3) || (fill == OZR_SPARSE_UPPER && i < 3)) continue;
       matrix.col_index.push_back(row + steps[i]);
       matrix.values.push_back(i == 3 ? 6 : -1);
     }
