@@ -15,6 +15,11 @@ constexpr bool is_symmetric(matrix_type type) {
   return type == matrix_type::symmetric || type == matrix_type::hermitian;
 }
 
+// Whether the diagonal consists of whole blocks.
+constexpr bool is_block_type(matrix_type type) {
+  return type == matrix_type::block_triangular || type == matrix_type::block_diagonal;
+}
+
 constexpr bool has_triangle(matrix_type type) {
   return is_symmetric(type) || type == matrix_type::triangular || type == matrix_type::block_triangular;
 }
@@ -35,9 +40,7 @@ constexpr bool is_known(dense_layout layout) {
 // Whether a call can use what was prepared for another one. Of block types the diagonal doesn't tell plans
 // apart.
 constexpr bool same_plan(const descriptor& left, const descriptor& right) {
-  const bool has_block_type =
-      left.type == matrix_type::block_triangular || left.type == matrix_type::block_diagonal;
-  const bool uses_diagonal = left.type != matrix_type::general && !has_block_type;
+  const bool uses_diagonal = left.type != matrix_type::general && !is_block_type(left.type);
   return left.type == right.type && (!has_triangle(left.type) || left.fill == right.fill) &&
          (!uses_diagonal || left.diagonal == right.diagonal);
 }

@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "ozr/lapack.h"
+#include "src/sparse/descriptor.h"
 #include "src/sparse/order.h"
 #include "src/sparse/storage.h"
 
@@ -25,8 +26,7 @@ OZR_FOR_ALL_TYPES(OZR_FACTOR_BLOCK)
 
 // Whether solves use whole diagonal blocks; otherwise they use the elements on the diagonals of these.
 bool needs_factors(const descriptor& how, std::int64_t block_size) {
-  return block_size > 1 &&
-         (how.type == matrix_type::block_triangular || how.type == matrix_type::block_diagonal);
+  return block_size > 1 && is_block_type(how.type);
 }
 
 template <class I>

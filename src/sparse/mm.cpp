@@ -13,7 +13,7 @@ namespace {
 template <class T, class I>
 bool is_refused(const handle<I>& matrix, operation op, const descriptor& how, dense_layout layout) {
   using enum matrix_type;
-  if (how.type == block_triangular || how.type == block_diagonal) return true;
+  if (is_block_type(how.type)) return true;
   const bool is_bsr = matrix.format == storage_format::bsr;
   if (matrix.format == storage_format::csr || (is_bsr && how.type == general && op == operation::plain)) {
     return false;

@@ -14,16 +14,12 @@
 namespace ozr::sparse {
 namespace {
 
-constexpr bool has_block_type(const descriptor& how) {
-  return how.type == matrix_type::block_triangular || how.type == matrix_type::block_diagonal;
-}
-
 // Symmetric matrices stand for the triangle that is named. So do block types, unless there are blocks to
 // solve with.
 constexpr descriptor read_for_solve(storage_format format, const descriptor& how) {
   using enum matrix_type;
   descriptor read = how;
-  if (is_symmetric(how.type) || (has_block_type(how) && format != storage_format::bsr))
+  if (is_symmetric(how.type) || (is_block_type(how.type) && format != storage_format::bsr))
     read.type = triangular;
   // Callers rely on the triangle that stands in for a full matrix here.
   if (read.type == block_triangular && how.fill == fill_mode::full) read.fill = fill_mode::lower;
@@ -67,7 +63,7 @@ status solve_lines(const handle<I>& matrix, operation op, const descriptor& how,
   const operand<T, I> a(matrix.format, *matrix.storage);
   if (!a.values) return status::unsupported;
   workspace<T> block;
-  if (has_block_type(how) && !(block = workspace<T>(a.entry_size))) return status::no_memory;
+  if (is_block_type(how.type) && !(block = workspace<T>(a.entry_size))) return status::no_memory;
   const std::int64_t rows = a.lines * a.block_size;
   spblas::load_scaled(spblas::matrix_lines(sides.y, rows, sides.columns, sides.ldy, sides.by_rows),
                       sides.alpha,
@@ -91,7 +87,7 @@ template <class T, class I>
 status solve_stored(const handle<I>& matrix, operation op, const descriptor& how,
                     const right_hand_sides<T>& sides) {
   const descriptor read = read_for_solve(matrix.format, how);
-  if (has_block_type(read) && op != operation::plain) return status::unsupported;
+  if (is_block_type(read.type) && op != operation::plain) return status::unsupported;
   if (matrix.format == storage_format::coo) {
     return solve_entries(*reinterpret_cast<const coo_storage<I>*>(matrix.storage), op, read, sides);
   }
@@ -117,7 +113,7 @@ template <class I>
 const plan_node<I>* find_trsv_plan(const handle<I>& matrix, operation op, const descriptor& how) {
   const plan_node<I>* const plan = find_plan(matrix.plans[trsv_plans], op, how);
   const bool differs =
-      plan && has_block_type(how) && (plan->how.fill != how.fill || plan->how.diagonal != how.diagonal);
+      plan && is_block_type(how.type) && (plan->how.fill != how.fill || plan->how.diagonal != how.diagonal);
   return differs ? nullptr : plan;
 }
 

@@ -72,7 +72,7 @@ struct chosen_block_rows {
 
   template <class Visit>
   void for_each(int64_t row, const Visit& visit) const {
-    const bool whole_blocks = type == matrix_type::block_triangular || type == matrix_type::block_diagonal;
+    const bool whole_blocks = is_block_type(type);
     const int64_t n = a.block_size, block_row = row / n, r = row % n;
     const int64_t first = a.blocks_by_columns ? r : r * n, step = a.blocks_by_columns ? n : 1;
     for (int64_t p = a.begin(block_row), end = a.end(block_row); p < end; ++p) {
@@ -165,7 +165,7 @@ void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   using enum matrix_type;
   if (multiply_by_size(p, begin, end)) return;
   const int64_t n = p.a.block_size, rows = p.a.lines * n, columns = p.a.width * n;
-  const bool whole_blocks = n > 1 && (p.how.type == block_triangular || p.how.type == block_diagonal);
+  const bool whole_blocks = n > 1 && is_block_type(p.how.type);
   const spblas::request ask = request_of(p.how, p.by_rows, whole_blocks);
   const auto run = [&](const auto& matrix, int64_t width, int64_t output_rows, spblas::range range) {
     const spblas::product product{ask,  matrix,  output_rows, width, p.alpha,

@@ -68,9 +68,8 @@ preparation preparation_for(const handle<I>& matrix, plan_list list, const plan_
     return refuses_gaps || has_odd_blocks(matrix) ? preparation::unsupported : preparation::triangle;
   }
   if (is_mm && !is_bsr) {
-    const bool has_block_type = type == block_triangular || type == block_diagonal;
-    return has_block_type && rules::refuses_block_type_mm_hints ? preparation::unsupported
-                                                                : preparation::none;
+    return is_block_type(type) && rules::refuses_block_type_mm_hints ? preparation::unsupported
+                                                                     : preparation::none;
   }
   if (is_mm || !is_bsr || (has_gaps && plan.op == operation::plain)) return preparation::unsupported;
   if (type == block_triangular) return preparation::lines;

@@ -1,8 +1,8 @@
-// Tasks are runs of rows. One can start as much ahead of its turn as the shortest entry is long that reaches
-// across its first row, so tasks are cut where only long ones do: between the planes of a grid, the subtrees
-// of a dissection, anywhere within a colour. They are divided into groups, so that they can follow each other
-// closely. Long tasks cost less, short ones let more threads in: the first length is taken that is wide
-// enough.
+// Tasks are runs of rows. How far one can run ahead of its turn is told by the shortest entry that reaches
+// across its first row, so they begin where only long entries do: between the planes of a grid or the
+// subtrees of a dissection, anywhere within a colour. Their groups let them follow each other closely.
+//
+// Long tasks cost less, short ones let more threads in. Several lengths are tried, each in a draft.
 #include "src/sparse/optimize/schedule.h"
 
 #include <algorithm>
@@ -18,11 +18,11 @@ namespace {
 
 // The fewest rows of a task, in the order of trying. Shorter ones don't make up for handing their rows over.
 constexpr std::int64_t task_lengths[] = {8192, 2048, 512};
-// Sweeps of this width are bound by memory, so shorter tasks needn't be tried. Else they have to gain as
-// much.
-constexpr double wide_enough = 12, least_gain = 1.5;
-// A task follows another one at a distance of a group or two. Each group costs a look at another thread's
-// cache.
+// Sweeps of this width wait for memory: shorter tasks needn't be tried.
+constexpr double wide_enough = 12;
+// How much wider shorter tasks have to be to make up for their cost.
+constexpr double least_gain = 1.5;
+// A task follows another one by a group or two, and each group costs a look into another thread's cache.
 constexpr std::int64_t groups_per_task = 32, shortest_group = 128, longest_group = 1024;
 // What a thread could solve in the time that news takes from one processor to another, in rows.
 constexpr std::int64_t handover = 256;
@@ -187,7 +187,7 @@ status make_draft(const triangle_pattern<I>& entries, const bool* is_gap, std::i
                   std::int64_t length, draft<I>& made) {
   status done = cut_groups(is_gap, rows, length, made);
   if (done != status::success) return done;
-  if (made.tasks == 1) {
+  if (made.tasks == 1) {  // no links, so the entries needn't be read
     return made.pred.build(made.groups, 1, std::identity(), [](std::int64_t, const auto&) {});
   }
   link_list<I> links;

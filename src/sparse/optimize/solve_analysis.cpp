@@ -1,8 +1,9 @@
 // Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for a
-// solve on one thread. Everything else runs along a schedule, on slices that hold the entries a second time.
-// That of a triangle serves solves in both directions and sweeps. A failure leaves what earlier analyses have
-// made. Callers know refused memory as `failed` where copies and schedules are built, and in a few other
-// places.
+// solve on one thread. Everything else runs along a schedule, whose slices hold the entries a second time.
+// The schedule of a triangle serves solves in both directions, and steps.
+//
+// A failure leaves what earlier analyses have made. Refused memory is `no_memory` in some places and `failed`
+// in others, above all for copies and schedules: callers know it so.
 #include <algorithm>
 
 #include "ozr/lapack.h"
