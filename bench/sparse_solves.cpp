@@ -78,15 +78,16 @@ void sweep(benchmark::State& state, I, int fill, bool is_analysed) {
   calls<I>::destroy(matrix);
 }
 
-#define OZR_BENCHMARK(function, name, a...) \
-  BENCHMARK_CAPTURE(function, name, a)->Unit(benchmark::kMillisecond)->UseRealTime()
-#define OZR_SOLVES(name, a...)                                    \
-  OZR_BENCHMARK(solve, name##_stored, a, false)->Arg(8);          \
-  OZR_BENCHMARK(solve, name##_analysed, a, true)->Arg(1)->Arg(8); \
-  OZR_BENCHMARK(analyse_and_solve, name, a)->Arg(8);
-#define OZR_SWEEPS(name, a...)                           \
-  OZR_BENCHMARK(sweep, name##_stored, a, false)->Arg(8); \
-  OZR_BENCHMARK(sweep, name##_analysed, a, true)->Arg(1)->Arg(8);
+// Finding out how many calls to time would build the matrix again and again.
+#define OZR_BENCHMARK(function, count, name, a...) \
+  BENCHMARK_CAPTURE(function, name, a)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(count)
+#define OZR_SOLVES(name, a...)                                        \
+  OZR_BENCHMARK(solve, 20, name##_stored, a, false)->Arg(8);          \
+  OZR_BENCHMARK(solve, 20, name##_analysed, a, true)->Arg(1)->Arg(8); \
+  OZR_BENCHMARK(analyse_and_solve, 1, name, a)->Arg(8);
+#define OZR_SWEEPS(name, a...)                               \
+  OZR_BENCHMARK(sweep, 20, name##_stored, a, false)->Arg(8); \
+  OZR_BENCHMARK(sweep, 20, name##_analysed, a, true)->Arg(1)->Arg(8);
 #define OZR_BENCHMARKS(w, I)                                                     \
   OZR_SOLVES(w##_lower, I{}, OZR_SPARSE_LOWER, OZR_SPARSE_PLAIN)                 \
   OZR_SOLVES(w##_lower_transposed, I{}, OZR_SPARSE_LOWER, OZR_SPARSE_TRANSPOSED) \

@@ -91,31 +91,33 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_CREATE)
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
 #undef OZR_DECLARE_SET_VALUES
 
-#define OZR_DECLARE_HANDLE(w, I)                                                                           \
-  /* Frees the handle and all that was built on it. Null is no error. */                                   \
-  OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                       \
-  /* Announces calls to come, for the optimise step to prepare. */                                         \
-  OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);               \
-  OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,               \
-                                           ozr_sparse_descriptor descriptor, I expected_calls);            \
-  OZR_API int ozr_sparse_set_mv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
-                                         ozr_sparse_descriptor descriptor, I expected_calls);              \
-  OZR_API int ozr_sparse_set_dotmv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,              \
-                                            ozr_sparse_descriptor descriptor, I expected_calls);           \
-  OZR_API int ozr_sparse_set_symgs_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,              \
-                                            ozr_sparse_descriptor descriptor, I expected_calls);           \
-  OZR_API int ozr_sparse_set_lu_smoother_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,        \
-                                                  ozr_sparse_descriptor descriptor, I expected_calls);     \
-  OZR_API int ozr_sparse_set_trsm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,               \
-                                           ozr_sparse_descriptor descriptor, int32_t layout, I columns,    \
-                                           I expected_calls);                                              \
-  OZR_API int ozr_sparse_set_mm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
-                                         ozr_sparse_descriptor descriptor, int32_t layout, I columns,      \
-                                         I expected_calls);                                                \
-  /* Prepares the announced calls. One that can't be prepared is no failure: it takes the ordinary way. */ \
-  OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                      \
-  /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                           \
-  OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
+#define OZR_DECLARE_HANDLE(w, I)                                                                             \
+  /* Frees the handle and all that was built on it. Null is no error. */                                     \
+  OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                         \
+  /* Announces calls to come, for the optimise step to prepare. */                                           \
+  OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);                 \
+  OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
+                                           ozr_sparse_descriptor descriptor, I expected_calls);              \
+  OZR_API int ozr_sparse_set_mv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
+                                         ozr_sparse_descriptor descriptor, I expected_calls);                \
+  OZR_API int ozr_sparse_set_dotmv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                \
+                                            ozr_sparse_descriptor descriptor, I expected_calls);             \
+  OZR_API int ozr_sparse_set_symgs_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                \
+                                            ozr_sparse_descriptor descriptor, I expected_calls);             \
+  OZR_API int ozr_sparse_set_lu_smoother_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,          \
+                                                  ozr_sparse_descriptor descriptor, I expected_calls);       \
+  OZR_API int ozr_sparse_set_trsm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
+                                           ozr_sparse_descriptor descriptor, int32_t layout, I columns,      \
+                                           I expected_calls);                                                \
+  OZR_API int ozr_sparse_set_mm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
+                                         ozr_sparse_descriptor descriptor, int32_t layout, I columns,        \
+                                         I expected_calls);                                                  \
+  /* Prepares the announced calls. One that can't be prepared is no failure: it takes the ordinary way.      \
+     Prepared calls may read copies: these hold the values of this moment, and a stored 0 is no entry there. \
+   */                                                                                                        \
+  OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                        \
+  /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                             \
+  OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
                                          ozr_sparse_matrix_##w** result);
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_HANDLE)
 #undef OZR_DECLARE_HANDLE
