@@ -6,7 +6,7 @@
 #include <iterator>
 #include <limits>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/core.h"
 
 namespace {

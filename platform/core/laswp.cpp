@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/services.h"
 
 namespace {

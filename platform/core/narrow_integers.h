@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace ozr_core {
 

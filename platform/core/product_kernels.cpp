@@ -1,6 +1,6 @@
 // Generated kernels for products of small matrices. This core generates none: its general product serves
 // them, and callers that ask for a kernel of their own do without.
-#include "include/ozr/blas.h"
+#include "ozr/blas.h"
 
 #define OZR_PRODUCT_KERNEL(p, T)                                                                           \
   extern "C" decltype(ozr_blas_##p##gemm) ozr_blas_x##p##gemm;                                             \

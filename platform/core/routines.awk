@@ -77,7 +77,7 @@ function can_narrow(count, arguments,    i) {
 
 BEGIN {
   print "// Made by routines.awk from " library ".routines."
-  print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"include/ozr/types.h\"")
+  print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"ozr/types.h\"")
   print "#include <cstddef>\n"
   if (narrow) print "using namespace ozr_core;\n"
   print "extern \"C\" {"

@@ -5,7 +5,7 @@
 #include <cstdarg>
 #include <cstdint>
 
-#include "include/ozr/service.h"
+#include "ozr/service.h"
 
 extern "C" {
 

@@ -2,7 +2,7 @@
 // these by name in the module of the kernels.
 #include <cstdint>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // region may be open when it begins or ends.
 #pragma once
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace wvt {
 

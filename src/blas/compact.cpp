@@ -1,9 +1,9 @@
 // Products and triangular solves in the compact format, in which a few matrices at a time lie interleaved.
 // The core works on whole packs of them; this layer rounds the number of matrices up.
 
+#include "common/core/services.h"
+#include "common/element.h"
 #include "ozr/blas.h"
-#include "src/core/services.h"
-#include "src/runtime/element.h"
 
 namespace ozr::blas {
 namespace {

@@ -1,12 +1,12 @@
 // The threaded routines of dense BLAS as C++ code calls them: options are enums, scalars and sizes go by
 // value. One thread is used where the caller's budget says so. For vectors call the core's kernels
-// (src/core/blas.h).
+// (common/core/blas.h).
 #pragma once
 
 #include <cstdint>
 
-#include "src/runtime/element.h"
-#include "src/runtime/options.h"
+#include "common/element.h"
+#include "common/options.h"
 
 namespace ozr::blas {
 

@@ -4,11 +4,11 @@
 // part multiplies a slice of the inner dimension, the first one into C, the others into private blocks that
 // are added to C in the end. Without memory for these the grid does the work.
 
+#include "common/core/blas.h"
+#include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
-#include "src/core/blas.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::blas {
 namespace {

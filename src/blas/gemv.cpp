@@ -2,13 +2,13 @@
 // rows when there are few columns. Parts that share the output sum it up in private vectors, which are added
 // in the end.
 
+#include "common/core/blas.h"
+#include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/split.h"
-#include "src/core/blas.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::blas {
 namespace {

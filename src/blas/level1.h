@@ -9,8 +9,8 @@
 #include <functional>
 #include <numeric>
 
+#include "common/core/blas.h"
 #include "src/blas/split.h"
-#include "src/core/blas.h"
 #include "src/runtime/parallel.h"
 
 namespace ozr::blas {

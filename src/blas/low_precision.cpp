@@ -6,12 +6,12 @@
 
 #include "src/blas/low_precision.h"
 
+#include "common/core/gemm_kernels.h"
+#include "common/core/low_precision.h"
+#include "common/core/services.h"
+#include "common/workspace.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
-#include "src/core/gemm_kernels.h"
-#include "src/core/low_precision.h"
-#include "src/core/services.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::blas {
 namespace {

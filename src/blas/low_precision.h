@@ -1,9 +1,9 @@
 // The threaded products of 16- and 8-bit matrices as C++ code calls them.
 #pragma once
 
+#include "common/core/integer_result.h"
+#include "common/options.h"
 #include "ozr/blas.h"
-#include "src/core/integer_result.h"
-#include "src/runtime/options.h"
 
 namespace ozr::blas {
 

@@ -4,11 +4,11 @@
 // A plain copy is an ordinary matrix, which the threaded products take. A caller that has one thread gets the
 // copy in blocks, if the core has kernels for these: the calling thread leads them over the product.
 
+#include "common/core/gemm_kernels.h"
+#include "common/core/packed_operand.h"
 #include "src/blas/drivers.h"
 #include "src/blas/low_precision.h"
 #include "src/blas/split.h"
-#include "src/core/gemm_kernels.h"
-#include "src/core/packed_operand.h"
 #include "src/runtime/budget.h"
 
 namespace ozr::blas {

@@ -2,8 +2,8 @@
 // number of its multiplications; a small routine is a single piece, and a plain call on the calling thread.
 #pragma once
 
+#include "common/core/services.h"
 #include "src/blas/split.h"
-#include "src/core/services.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <limits>
 
-#include "src/runtime/options.h"
-#include "src/runtime/share.h"
+#include "common/options.h"
+#include "common/share.h"
 
 namespace ozr::blas {
 

@@ -1,9 +1,9 @@
 #include "src/blas/split_k.h"
 
+#include "common/core/services.h"
+#include "common/workspace.h"
 #include "src/blas/split.h"
-#include "src/core/services.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::blas {
 namespace {

@@ -3,8 +3,8 @@
 // core's block kernels. These may call on a whole team for one of them, which then works in the same way.
 #pragma once
 
+#include "common/core/gemm_kernels.h"
 #include "src/blas/triangle_update.h"
-#include "src/core/gemm_kernels.h"
 #include "src/runtime/team_barrier.h"
 
 namespace ozr::blas {

@@ -3,10 +3,10 @@
 // C is cut into blocks. A block needs some rows of A, or columns when A stands on the right: a block on the
 // diagonal and the blocks beside it, which are read from the stored triangle as they are or mirrored.
 
+#include "common/core/blas.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
-#include "src/core/blas.h"
 
 namespace ozr::blas {
 namespace {

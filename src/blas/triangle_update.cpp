@@ -3,11 +3,11 @@
 // for the rank-2k updates. A small triangle with a long inner dimension is cut along that instead
 // (split_k.h).
 
+#include "common/core/blas.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
 #include "src/blas/split_k.h"
-#include "src/core/blas.h"
 
 namespace ozr::blas {
 namespace {

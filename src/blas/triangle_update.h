@@ -4,9 +4,9 @@
 #include <array>
 #include <cstdint>
 
+#include "common/core/gemm_records.h"
+#include "common/options.h"
 #include "src/blas/split.h"
-#include "src/core/gemm_records.h"
-#include "src/runtime/options.h"
 
 namespace ozr::blas {
 

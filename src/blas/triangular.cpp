@@ -4,10 +4,10 @@
 // A large triangle with few such lines is halved instead. One half of B is solved first; what it contributes
 // to the other half is a general product, which uses all threads.
 
+#include "common/core/blas.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
-#include "src/core/blas.h"
 
 namespace ozr::blas {
 namespace {

@@ -1,9 +1,9 @@
 // Masks of products with a sparse vector.
 #pragma once
 
+#include "common/share.h"
 #include "src/graph/hash_table.h"
 #include "src/graph/records.h"
-#include "src/runtime/share.h"
 
 namespace ozr::graph {
 

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/workspace.h"
 #include "src/graph/options.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::graph {
 

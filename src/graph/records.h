@@ -5,8 +5,8 @@
 #include <memory>
 #include <utility>
 
+#include "common/workspace.h"
 #include "src/graph/types.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::graph {
 

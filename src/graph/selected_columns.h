@@ -1,9 +1,9 @@
 // The columns of a matrix that the entries of a sparse vector select, and how a semiring puts them together.
 #pragma once
 
+#include "common/share.h"
 #include "src/graph/form.h"
 #include "src/graph/hash_table.h"
-#include "src/runtime/share.h"
 
 namespace ozr::graph {
 

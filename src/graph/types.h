@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
+#include "common/core/graph.h"
 #include "ozr/graph.h"
-#include "src/core/graph.h"
 
 namespace ozr::graph {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/core/reflectors.h"
+#include "common/core/reflectors.h"
 
 namespace ozr::lapack {
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "src/runtime/share.h"
-#include "src/runtime/workspace.h"
+#include "common/share.h"
+#include "common/workspace.h"
 
 namespace ozr::lapack {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "src/core/eigen.h"
-#include "src/core/lapack.h"
-#include "src/core/services.h"
+#include "common/core/eigen.h"
+#include "common/core/lapack.h"
+#include "common/core/services.h"
 #include "src/lapack/work_array.h"
 
 namespace ozr::lapack {

@@ -1,8 +1,8 @@
 // Routines that the core does on the calling thread, after a check or with their scalars by address. Those
 // that only hand their arguments on need no source: they stand in the export list.
 
-#include "src/core/lapack.h"
-#include "src/core/services.h"
+#include "common/core/lapack.h"
+#include "common/core/services.h"
 
 namespace ozr::lapack {
 namespace {

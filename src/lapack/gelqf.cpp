@@ -4,12 +4,12 @@
 //
 // Small problems, invalid arguments and calls without memory go to the core's sequential routine.
 
-#include "src/core/lapack.h"
-#include "src/core/reflectors.h"
+#include "common/core/lapack.h"
+#include "common/core/reflectors.h"
+#include "common/workspace.h"
 #include "src/lapack/geqrf.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {

@@ -12,8 +12,8 @@
 
 #include <algorithm>
 
-#include "src/core/lapack.h"
-#include "src/core/reflectors.h"
+#include "common/core/lapack.h"
+#include "common/core/reflectors.h"
 #include "src/lapack/apply_q.h"
 #include "src/lapack/row_view.h"
 #include "src/lapack/tall_qr.h"

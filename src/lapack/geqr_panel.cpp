@@ -12,12 +12,12 @@
 #include <algorithm>
 #include <limits>
 
-#include "src/core/blas.h"
-#include "src/core/reflectors.h"
+#include "common/core/blas.h"
+#include "common/core/reflectors.h"
+#include "common/share.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
 
 namespace ozr::lapack {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/runtime/element.h"
+#include "common/element.h"
 
 namespace ozr::lapack {
 

@@ -14,17 +14,17 @@
 
 #include <algorithm>
 
+#include "common/core/blas.h"
+#include "common/core/lapack.h"
+#include "common/core/progress.h"
+#include "common/core/reflectors.h"
+#include "common/workspace.h"
 #include "src/blas/drivers.h"
-#include "src/core/blas.h"
-#include "src/core/lapack.h"
-#include "src/core/progress.h"
-#include "src/core/reflectors.h"
 #include "src/lapack/block_columns.h"
 #include "src/lapack/run_jobs.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {

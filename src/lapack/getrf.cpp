@@ -17,16 +17,16 @@
 #include <algorithm>
 #include <optional>
 
-#include "src/core/blas.h"
-#include "src/core/gemm_kernels.h"
-#include "src/core/lapack.h"
-#include "src/core/progress.h"
+#include "common/core/blas.h"
+#include "common/core/gemm_kernels.h"
+#include "common/core/lapack.h"
+#include "common/core/progress.h"
+#include "common/workspace.h"
 #include "src/lapack/block_columns.h"
 #include "src/lapack/packed_panels.h"
 #include "src/lapack/run_jobs.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {

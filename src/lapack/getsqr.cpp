@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-#include "src/core/lapack.h"
-#include "src/core/reflectors.h"
-#include "src/core/services.h"
+#include "common/core/lapack.h"
+#include "common/core/reflectors.h"
+#include "common/core/services.h"
 #include "src/lapack/geqrf.h"
 #include "src/lapack/tall_qr.h"
 #include "src/lapack/work_array.h"

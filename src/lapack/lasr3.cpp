@@ -12,13 +12,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "src/core/blas.h"
-#include "src/core/eigen.h"
-#include "src/core/lapack.h"
+#include "common/core/blas.h"
+#include "common/core/eigen.h"
+#include "common/core/lapack.h"
+#include "common/share.h"
 #include "src/lapack/row_view.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
 
 namespace ozr::lapack {
 namespace {

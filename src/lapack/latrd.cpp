@@ -10,15 +10,15 @@
 
 #include <algorithm>
 
+#include "common/core/blas.h"
+#include "common/core/eigen.h"
+#include "common/core/lapack.h"
+#include "common/core/reflectors.h"
+#include "common/share.h"
+#include "common/workspace.h"
 #include "src/blas/drivers.h"
-#include "src/core/blas.h"
-#include "src/core/eigen.h"
-#include "src/core/lapack.h"
-#include "src/core/reflectors.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {

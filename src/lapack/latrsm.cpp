@@ -8,11 +8,11 @@
 #include <algorithm>
 #include <limits>
 
-#include "src/core/blas.h"
-#include "src/core/lapack.h"
+#include "common/core/blas.h"
+#include "common/core/lapack.h"
+#include "common/share.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
 
 namespace ozr::lapack {
 namespace {

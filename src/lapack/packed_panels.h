@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "src/core/lapack.h"
+#include "common/core/lapack.h"
 
 namespace ozr::lapack {
 

@@ -9,13 +9,13 @@
 
 #include <algorithm>
 
-#include "src/core/blas.h"
-#include "src/core/lapack.h"
-#include "src/core/progress.h"
+#include "common/core/blas.h"
+#include "common/core/lapack.h"
+#include "common/core/progress.h"
+#include "common/workspace.h"
 #include "src/lapack/block_columns.h"
 #include "src/lapack/run_jobs.h"
 #include "src/runtime/budget.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {

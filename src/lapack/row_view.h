@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "src/core/lapack.h"
-#include "src/runtime/options.h"
+#include "common/core/lapack.h"
+#include "common/options.h"
 
 namespace ozr::lapack {
 

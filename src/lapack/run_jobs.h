@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "src/core/progress.h"
+#include "common/core/progress.h"
 #include "src/runtime/backoff.h"
 #include "src/runtime/parallel.h"
 

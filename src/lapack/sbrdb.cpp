@@ -18,15 +18,15 @@
 #include <memory>
 #include <mutex>
 
-#include "src/core/blas.h"
-#include "src/core/progress.h"
-#include "src/core/reflectors.h"
-#include "src/core/services.h"
+#include "common/core/blas.h"
+#include "common/core/progress.h"
+#include "common/core/reflectors.h"
+#include "common/core/services.h"
+#include "common/share.h"
+#include "common/workspace.h"
 #include "src/lapack/run_jobs.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
-#include "src/runtime/share.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr::lapack {
 namespace {

@@ -8,11 +8,11 @@
 #include <cmath>
 #include <limits>
 
-#include "src/core/blas.h"
-#include "src/core/eigen.h"
-#include "src/core/lapack.h"
-#include "src/core/services.h"
-#include "src/runtime/share.h"
+#include "common/core/blas.h"
+#include "common/core/eigen.h"
+#include "common/core/lapack.h"
+#include "common/core/services.h"
+#include "common/share.h"
 
 namespace ozr::lapack {
 namespace {

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "src/runtime/share.h"
+#include "common/share.h"
 
 namespace ozr::lapack {
 

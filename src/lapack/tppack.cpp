@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "src/core/lapack.h"
-#include "src/runtime/options.h"
+#include "common/core/lapack.h"
+#include "common/options.h"
 
 namespace ozr::lapack {
 namespace {

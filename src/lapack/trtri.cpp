@@ -12,12 +12,12 @@
 #include <cmath>
 #include <limits>
 
+#include "common/core/lapack.h"
+#include "common/core/services.h"
+#include "common/share.h"
 #include "src/blas/drivers.h"
-#include "src/core/lapack.h"
-#include "src/core/services.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
 
 namespace ozr::lapack {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "src/core/services.h"
-#include "src/runtime/element.h"
-#include "src/runtime/workspace.h"
+#include "common/core/services.h"
+#include "common/element.h"
+#include "common/workspace.h"
 
 namespace ozr::lapack {
 

@@ -11,9 +11,9 @@
 #include <numeric>
 #include <utility>
 
+#include "common/share.h"
+#include "common/workspace.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
-#include "src/runtime/workspace.h"
 
 namespace ozr {
 

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "src/core/services.h"
+#include "common/core/services.h"
 
 namespace {
 

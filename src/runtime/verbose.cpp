@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <mutex>
 
+#include "common/core/output.h"
+#include "common/core/services.h"
 #include "ozr/service.h"
-#include "src/core/output.h"
-#include "src/core/services.h"
 
 namespace {
 

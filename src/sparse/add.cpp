@@ -1,6 +1,6 @@
 // The sum of two sparse matrices as a new handle.
-#include "src/core/sparse_handles.h"
-#include "src/runtime/element.h"
+#include "common/core/sparse_handles.h"
+#include "common/element.h"
 #include "src/sparse/call.h"
 #include "src/sparse/order.h"
 #include "src/sparse/transpose.h"

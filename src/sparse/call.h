@@ -2,8 +2,8 @@
 // made.
 #pragma once
 
-#include "src/sparse/descriptor.h"
-#include "src/sparse/records.h"
+#include "common/sparse/descriptor.h"
+#include "common/sparse/records.h"
 
 namespace ozr::sparse {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <numeric>
 
-#include "src/core/sparse_handles.h"
-#include "src/sparse/row_sort.h"
+#include "common/core/sparse_handles.h"
+#include "common/sparse/row_sort.h"
 #include "src/sparse/transpose.h"
 
 namespace ozr::sparse {

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "src/sparse/operand.h"
-#include "src/sparse/records.h"
-#include "src/sparse/row_view.h"
+#include "common/sparse/operand.h"
+#include "common/sparse/records.h"
+#include "common/sparse/row_view.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {

@@ -7,8 +7,8 @@
 #include <functional>
 #include <numeric>
 
+#include "common/sparse/descriptor.h"
 #include "ozr/lapack.h"
-#include "src/sparse/descriptor.h"
 #include "src/sparse/order.h"
 #include "src/sparse/storage.h"
 

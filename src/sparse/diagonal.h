@@ -1,7 +1,7 @@
 // What solves and sweeps need to know about the diagonal of a storage.
 #pragma once
 
-#include "src/sparse/records.h"
+#include "common/sparse/records.h"
 
 namespace ozr::sparse {
 

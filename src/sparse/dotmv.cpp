@@ -2,10 +2,10 @@
 // multiply-adds: callers rely on the order in which the dot product of complex numbers adds its terms.
 #include <numeric>
 
+#include "common/element.h"
+#include "common/share.h"
 #include "src/runtime/budget.h"
-#include "src/runtime/element.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
 

@@ -1,7 +1,7 @@
 // The CSR arrays of a matrix, its transpose or its conjugate transpose. CSR and CSC handles show arrays of
 // their own, which they make on the first call and keep; of BSR and COO matrices the caller gets new arrays.
+#include "common/element.h"
 #include "ozr/sparse.h"
-#include "src/runtime/element.h"
 #include "src/sparse/convert.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"

@@ -3,9 +3,9 @@
 
 #include <utility>
 
-#include "src/runtime/element.h"
+#include "common/element.h"
+#include "common/sparse/operand.h"
 #include "src/sparse/call.h"
-#include "src/sparse/operand.h"
 #include "src/sparse/transpose.h"
 
 namespace ozr::sparse {

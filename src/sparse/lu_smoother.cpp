@@ -2,8 +2,8 @@
 // these apart from each other.
 #include <algorithm>
 
-#include "src/runtime/element.h"
-#include "src/runtime/workspace.h"
+#include "common/element.h"
+#include "common/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
 #include "src/sparse/solves.h"

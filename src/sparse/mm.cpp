@@ -1,7 +1,7 @@
 // Products with a dense matrix. They are products with vectors side by side: what differs is which ones
 // callers may ask for.
+#include "common/element.h"
 #include "platform/os/output.h"
-#include "src/runtime/element.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
 

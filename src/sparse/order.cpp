@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "src/sparse/row_sort.h"
+#include "common/sparse/row_sort.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {

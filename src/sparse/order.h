@@ -1,7 +1,7 @@
 // Ascending indices within every line.
 #pragma once
 
-#include "src/sparse/row_view.h"
+#include "common/sparse/row_view.h"
 
 namespace ozr::sparse {
 

@@ -1,8 +1,8 @@
 // Products of a sparse matrix with a vector or a dense matrix, as the routines share them.
 #pragma once
 
-#include "src/core/sparse_kernels.h"
-#include "src/sparse/descriptor.h"
+#include "common/core/sparse_kernels.h"
+#include "common/sparse/descriptor.h"
 
 namespace ozr::sparse {
 

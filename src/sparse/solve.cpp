@@ -1,9 +1,9 @@
 // trsv and trsm. A plan's function comes first, then the slices of announced Gauss-Seidel steps. Without
 // either the right-hand sides go into the output, multiplied by alpha, and are solved there with the matrix
 // as it is stored; threads share out the columns.
+#include "common/core/sparse_kernels.h"
+#include "common/workspace.h"
 #include "platform/os/output.h"
-#include "src/core/sparse_kernels.h"
-#include "src/runtime/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/solves.h"

@@ -1,7 +1,7 @@
 // Triangular solves with a sparse matrix, as trsv, trsm, the LU smoother and their analyses share them.
 #pragma once
 
-#include "src/sparse/kernel_records.h"
+#include "common/sparse/kernel_records.h"
 
 namespace ozr::sparse {
 

@@ -1,5 +1,5 @@
 // Products of two sparse matrices into a dense one. Each thread forms rows of its own.
-#include "src/core/sparse_kernels.h"
+#include "common/core/sparse_kernels.h"
 #include "src/sparse/factors.h"
 #include "src/sparse/row_loop.h"
 

@@ -10,10 +10,10 @@
 #include <type_traits>
 #include <utility>
 
-#include "src/runtime/workspace.h"
-#include "src/sparse/records.h"
+#include "common/sparse/records.h"
+#include "common/sparse/row_view.h"
+#include "common/workspace.h"
 #include "src/sparse/row_loop.h"
-#include "src/sparse/row_view.h"
 
 namespace ozr::sparse {
 

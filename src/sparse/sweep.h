@@ -7,11 +7,11 @@
 #include <atomic>
 #include <cstdint>
 
-#include "src/core/sparse_kernels.h"
+#include "common/core/sparse_kernels.h"
+#include "common/sparse/records.h"
 #include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/sparse/records.h"
 
 namespace ozr::sparse {
 

@@ -2,7 +2,7 @@
 // stored, and all of them compute the product.
 #include "src/sparse/symgs.h"
 
-#include "src/runtime/workspace.h"
+#include "common/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
 #include "src/spblas/dense_lines.h"

@@ -1,7 +1,7 @@
 // Steps of symmetric Gauss-Seidel, as symgs, symgs_mv and their analysis share them.
 #pragma once
 
-#include "src/sparse/records.h"
+#include "common/sparse/records.h"
 
 namespace ozr::sparse {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "src/runtime/element.h"
+#include "common/element.h"
 #include "src/runtime/transposition.h"
 
 namespace ozr::sparse {

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "src/sparse/records.h"
-#include "src/sparse/row_view.h"
+#include "common/sparse/records.h"
+#include "common/sparse/row_view.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {

@@ -8,9 +8,9 @@
 #include <functional>
 #include <numeric>
 
-#include "src/runtime/element.h"
+#include "common/element.h"
+#include "common/sparse/row_sort.h"
 #include "src/sparse/diagonal.h"
-#include "src/sparse/row_sort.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"
 

@@ -6,7 +6,7 @@
 // Entries that a row stores twice stay two, except on the diagonal, where they are added up.
 #pragma once
 
-#include "src/sparse/records.h"
+#include "common/sparse/records.h"
 
 namespace ozr::sparse {
 

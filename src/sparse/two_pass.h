@@ -7,10 +7,10 @@
 #include <cstdint>
 #include <utility>
 
-#include "src/core/sparse_kernels.h"
+#include "common/core/sparse_kernels.h"
+#include "common/share.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/runtime/share.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {

@@ -3,8 +3,8 @@
 // kernels take one at a time.
 #include "src/spblas/bsr.h"
 
+#include "common/core/spblas.h"
 #include "ozr/spblas.h"
-#include "src/core/spblas.h"
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::spblas {

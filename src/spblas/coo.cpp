@@ -2,9 +2,9 @@
 // entries, with rows and columns exchanged.
 #include "src/spblas/coo.h"
 
+#include "common/core/spblas.h"
+#include "common/workspace.h"
 #include "ozr/spblas.h"
-#include "src/core/spblas.h"
-#include "src/runtime/workspace.h"
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::spblas {

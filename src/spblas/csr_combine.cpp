@@ -1,8 +1,8 @@
 // Sums and products of two CSR matrices, with indices that count from 1. The
 // core forms the rows of the result. What is left to do here: row pointers
 // from the lengths of rows, and rows in order where the caller wants them so.
+#include "common/core/spblas.h"
 #include "ozr/spblas.h"
-#include "src/core/spblas.h"
 #include "src/spblas/csr.h"
 #include "src/spblas/row_pointers.h"
 

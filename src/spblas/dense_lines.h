@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "src/runtime/element.h"
+#include "common/element.h"
 
 namespace ozr::spblas {
 

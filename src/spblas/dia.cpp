@@ -1,8 +1,8 @@
 // Products and solves with matrices stored by diagonals. Indices count from 1
 // and dense matrices are stored by columns, whatever a descriptor says. Kernels
 // only add to what beta has been applied to, and the identity needs none.
+#include "common/core/spblas.h"
 #include "ozr/spblas.h"
-#include "src/core/spblas.h"
 #include "src/spblas/dense_lines.h"
 #include "src/spblas/matrix_case.h"
 

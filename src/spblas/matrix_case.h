@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-#include "src/core/spblas_kernels.h"
-#include "src/runtime/options.h"
+#include "common/options.h"
+#include "src/spblas/spblas_kernels.h"
 
 namespace ozr::spblas {
 

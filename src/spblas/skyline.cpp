@@ -1,8 +1,8 @@
 // Products and solves with skyline matrices, one column after the other. A
 // lower triangle is stored by rows, an upper one by columns, each up to the
 // diagonal; the first pointer tells the index base. Nothing is ever conjugated.
+#include "common/core/spblas.h"
 #include "ozr/spblas.h"
-#include "src/core/spblas.h"
 #include "src/spblas/dense_lines.h"
 #include "src/spblas/matrix_case.h"
 

@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 extern "C" {
 void ozr_blas_xdgemm(const char*, const char*, const int64_t*, const int64_t*, const int64_t*, const double*,

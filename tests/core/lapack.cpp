@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/services.h"
 #include "platform/core/test_hooks.h"
 

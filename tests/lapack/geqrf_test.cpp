@@ -1,8 +1,8 @@
 // QR and LQ factorisations of whole matrices.
 #include "src/lapack/geqrf.h"
 
+#include "common/core/lapack.h"
 #include "platform/core/test_hooks.h"
-#include "src/core/lapack.h"
 #include "tests/lapack/entries.h"
 #include "tests/lapack/reflections.h"
 #include "tests/support/failures.h"

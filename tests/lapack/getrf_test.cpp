@@ -4,9 +4,9 @@
 
 #include <thread>
 
+#include "common/core/lapack.h"
 #include "ozr/lapack.h"
 #include "platform/core/test_hooks.h"
-#include "src/core/lapack.h"
 #include "tests/support/failures.h"
 #include "tests/support/matrix.h"
 

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <memory>
 
+#include "common/core/lapack.h"
 #include "platform/core/test_hooks.h"
-#include "src/core/lapack.h"
 #include "tests/lapack/entries.h"
 
 namespace {

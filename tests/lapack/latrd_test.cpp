@@ -1,6 +1,6 @@
 // The panel of the reduction to tridiagonal form.
+#include "common/core/lapack.h"
 #include "platform/core/test_hooks.h"
-#include "src/core/lapack.h"
 #include "tests/lapack/entries.h"
 #include "tests/support/failures.h"
 

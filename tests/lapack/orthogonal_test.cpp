@@ -1,8 +1,8 @@
 // Orthogonal factors: Q generated and applied.
 #include <memory>
 
+#include "common/core/lapack.h"
 #include "platform/core/test_hooks.h"
-#include "src/core/lapack.h"
 #include "tests/lapack/entries.h"
 #include "tests/support/failures.h"
 

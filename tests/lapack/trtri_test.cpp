@@ -1,5 +1,5 @@
+#include "common/core/lapack.h"
 #include "platform/core/test_hooks.h"
-#include "src/core/lapack.h"
 #include "tests/lapack/entries.h"
 
 namespace {

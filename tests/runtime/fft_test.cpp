@@ -4,8 +4,8 @@
 #include <numbers>
 #include <vector>
 
+#include "common/core/dft_records.h"
 #include "ozr/dft.h"
-#include "src/core/dft_records.h"
 #include "src/runtime/fft/memory.h"
 #include "tests/support/failures.h"
 #include "tests/support/numbers.h"

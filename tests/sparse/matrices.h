@@ -8,9 +8,9 @@
 #include <random>
 #include <vector>
 
+#include "common/sparse/records.h"
 #include "ozr/sparse.h"
 #include "platform/core/services.h"
-#include "src/sparse/records.h"
 #include "tests/support/numbers.h"
 
 namespace ozr::test {

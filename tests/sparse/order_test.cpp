@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "src/sparse/row_sort.h"
+#include "common/sparse/row_sort.h"
 #include "tests/sparse/matrices.h"
 
 namespace {

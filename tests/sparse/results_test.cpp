@@ -1,7 +1,7 @@
 // Products and sums of two sparse matrices.
 #include <memory>
 
-#include "src/sparse/row_view.h"
+#include "common/sparse/row_view.h"
 #include "tests/sparse/readings.h"
 #include "tests/sparse/result_arrays.h"
 #include "tests/support/failures.h"

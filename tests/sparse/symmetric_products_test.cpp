@@ -1,5 +1,5 @@
 // Products whose result is symmetric: A A' and A B A', sparse and dense. Only upper triangles are compared.
-#include "src/sparse/row_view.h"
+#include "common/sparse/row_view.h"
 #include "tests/sparse/readings.h"
 #include "tests/sparse/result_arrays.h"
 #include "tests/support/failures.h"

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
-#include "src/core/spblas.h"
-#include "src/core/spblas_kernels.h"
+#include "common/core/spblas.h"
+#include "src/spblas/spblas_kernels.h"
 #include "tests/spblas/storages.h"
 #include "tests/support/failures.h"
 

@@ -10,8 +10,8 @@
 #include <random>
 #include <vector>
 
+#include "common/element.h"
 #include "ozr/service.h"
-#include "src/runtime/element.h"
 
 namespace ozr::test {
 

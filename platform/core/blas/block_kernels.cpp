@@ -1,10 +1,10 @@
 // The block kernels by which the threaded layer computes parts of a matrix product. They hand each block to
 // the product of its kind.
-#include "platform/core/blas/gemm.h"
+#include "common/core/blas.h"
+#include "common/core/gemm_records.h"
+#include "common/core/packed_operand.h"
+#include "common/element.h"
 #include "platform/core/core.h"
-#include "src/core/gemm_records.h"
-#include "src/core/packed_operand.h"
-#include "src/runtime/element.h"
 
 extern "C" decltype(ozr_blas_gemm_bf16bf16f32) ozr_blas_xgemm_bf16bf16f32;
 extern "C" decltype(ozr_blas_gemm_s16s16s32) ozr_blas_xgemm_s16s16s32;
@@ -15,8 +15,10 @@ namespace {
 
 using namespace ozr;
 
-char letter_of(const gemm_kernel_matrix& matrix) {
-  return matrix.storage & matrix.plain ? 'N' : matrix.storage & matrix.transposed ? 'T' : 'C';
+transpose transpose_of(const gemm_kernel_matrix& matrix) {
+  return matrix.storage & matrix.plain        ? transpose::no
+         : matrix.storage & matrix.transposed ? transpose::yes
+                                              : transpose::conjugate;
 }
 
 template <class E>
@@ -30,12 +32,12 @@ void multiply(const gemm_kernel_op<T>& op, const gemm_kernel_matrix& a, const ge
   const T *const left = elements<T>(a), *const right = elements<T>(b);
   T* const to = elements<T>(c);
   if (op.kind == gemm_kernel_kind::gemm) {
-    return gemm(letter_of(a), letter_of(b), c.rows, c.columns, a.columns, op.alpha, left, a.ld, right, b.ld,
-                op.beta, to, c.ld);
+    return core::gemm(transpose_of(a), transpose_of(b), c.rows, c.columns, a.columns, op.alpha, left, a.ld,
+                      right, b.ld, op.beta, to, c.ld);
   }
-  const char uplo = c.storage & c.upper ? 'U' : 'L';
-  gemmt(uplo, letter_of(a), letter_of(b), c.rows, a.columns, op.alpha, left, a.ld, right, b.ld, op.beta, to,
-        c.ld);
+  const triangle uplo = c.storage & c.upper ? triangle::upper : triangle::lower;
+  core::gemmt(uplo, transpose_of(a), transpose_of(b), c.rows, a.columns, op.alpha, left, a.ld, right, b.ld,
+              op.beta, to, c.ld);
   if constexpr (is_complex<T>) {
     // A product alone has a complex diagonal. In the sum of all, its imaginary parts cancel.
     const bool hermitian = op.kind == gemm_kernel_kind::herk || op.kind == gemm_kernel_kind::her2k_block;
@@ -54,8 +56,8 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
 
 void multiply(const gemm_kernel_op<bf16_product>& op, const gemm_kernel_matrix& a,
               const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
-  const char transa = letter_of(a), transb = letter_of(b);
-  ozr_blas_xgemm_bf16bf16f32(&transa, &transb, &c.rows, &c.columns, &a.columns, &op.alpha,
+  const transpose transa = transpose_of(a), transb = transpose_of(b);
+  ozr_blas_xgemm_bf16bf16f32(letter(transa), letter(transb), &c.rows, &c.columns, &a.columns, &op.alpha,
                              elements<ozr_bf16>(a), &a.ld, elements<ozr_bf16>(b), &b.ld, &op.beta,
                              elements<float>(c), &c.ld);
 }
@@ -63,15 +65,16 @@ void multiply(const gemm_kernel_op<bf16_product>& op, const gemm_kernel_matrix& 
 template <class A, class B>
 void multiply(const gemm_kernel_op<low_precision<A, B, int32_t>>& op, const gemm_kernel_matrix& a,
               const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
-  const char transa = letter_of(a), transb = letter_of(b);
+  const transpose transa = transpose_of(a), transb = transpose_of(b);
   const auto product = [] {
     if constexpr (sizeof(A) == 2)
       return ozr_blas_xgemm_s16s16s32;
     else
       return ozr_blas_xgemm_s8u8s32;
   }();
-  product(&transa, &transb, op.offsetc, &c.rows, &c.columns, &a.columns, &op.alpha, elements<A>(a), &a.ld,
-          op.ao, elements<B>(b), &b.ld, op.bo, &op.beta, elements<int32_t>(c), &c.ld, op.co);
+  product(letter(transa), letter(transb), op.offsetc, &c.rows, &c.columns, &a.columns, &op.alpha,
+          elements<A>(a), &a.ld, op.ao, elements<B>(b), &b.ld, op.bo, &op.beta, elements<int32_t>(c), &c.ld,
+          op.co);
 }
 
 template <class F>

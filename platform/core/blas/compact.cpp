@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "include/ozr/blas.h"
+#include "ozr/blas.h"
 
 namespace ozr_core::compact {
 namespace {

@@ -9,7 +9,7 @@
 #include <complex>
 #include <cstring>
 
-#include "include/ozr/blas.h"
+#include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
 

@@ -7,10 +7,12 @@
 #include <limits>
 #include <type_traits>
 
-#include "platform/core/blas/gemm.h"
+#include "common/core/blas.h"
 
 namespace ozr_core {
 namespace {
+
+using namespace ozr;
 
 // The waste of squares and the cost of many small products meet about here.
 constexpr int64_t smallest_triangle = 24;
@@ -18,7 +20,7 @@ constexpr int64_t smallest_triangle = 24;
 template <class T>
 struct triangle_product {
   bool upper;
-  char transa, transb;
+  transpose transa, transb;
   int64_t k;
   T alpha;
   const T* a;
@@ -31,9 +33,9 @@ struct triangle_product {
 
   void rectangle(int64_t row, int64_t rows, int64_t column, int64_t columns, T scale, T* to,
                  int64_t ld) const {
-    const T* a_rows = a + row * (transa == 'N' ? 1 : lda);
-    const T* b_columns = b + column * (transb == 'N' ? ldb : 1);
-    gemm(transa, transb, rows, columns, k, alpha, a_rows, lda, b_columns, ldb, scale, to, ld);
+    const T* a_rows = a + row * (transa == transpose::no ? 1 : lda);
+    const T* b_columns = b + column * (transb == transpose::no ? ldb : 1);
+    core::gemm(transa, transb, rows, columns, k, alpha, a_rows, lda, b_columns, ldb, scale, to, ld);
   }
 
   // Rows and columns from `first` on, as many as `order`.
@@ -65,9 +67,6 @@ struct triangle_product {
   }
 };
 
-// The core's letters are capital or small.
-char capital(char letter) { return static_cast<char>(letter & ~0x20); }
-
 }  // namespace
 }  // namespace ozr_core
 
@@ -77,9 +76,9 @@ char capital(char letter) { return static_cast<char>(letter & ~0x20); }
       const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
       const int64_t* ldc) {                                                                                \
     using namespace ozr_core;                                                                              \
-    triangle_product<T>{capital(*uplo) == 'U',                                                             \
-                        capital(*transa),                                                                  \
-                        capital(*transb),                                                                  \
+    triangle_product<T>{ozr::is_letter(*uplo, 'U'),                                                        \
+                        ozr::parse_transpose<T>(*transa),                                                  \
+                        ozr::parse_transpose<T>(*transb),                                                  \
                         *k,                                                                                \
                         *alpha,                                                                            \
                         a,                                                                                 \

@@ -12,7 +12,7 @@
 #include <limits>
 #include <type_traits>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace {
 

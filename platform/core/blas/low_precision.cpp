@@ -1,7 +1,7 @@
 // The products of low precision under the core's names.
 #include "platform/core/blas/low_precision.h"
 
-#include "src/core/integer_result.h"
+#include "common/core/integer_result.h"
 
 namespace {
 

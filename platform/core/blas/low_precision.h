@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "platform/core/blas/gemm.h"
+#include "common/core/blas.h"
 
 namespace ozr_core {
 
@@ -79,8 +79,10 @@ void multiply(int64_t m, int64_t n, int64_t k, const operand<Left>& a, const ope
         const int64_t inner = std::min(depth, k - first);
         widen(a, row, rows, first, inner, left);
         widen(b, first, inner, column, columns, right);
-        gemm(a.transposed ? 'T' : 'N', b.transposed ? 'T' : 'N', rows, columns, inner, wide(1), left,
-             a.transposed ? inner : rows, right, b.transposed ? columns : inner, wide(0), product, rows);
+        using enum ozr::transpose;
+        ozr::core::gemm(a.transposed ? yes : no, b.transposed ? yes : no, rows, columns, inner, wide(1), left,
+                        a.transposed ? inner : rows, right, b.transposed ? columns : inner, wide(0), product,
+                        rows);
         for (int64_t i = 0; i < rows * columns; ++i) sums[i] += product[i];
       }
       for (int64_t j = 0; j < columns; ++j) store(row, column + j, rows, sums + j * rows);

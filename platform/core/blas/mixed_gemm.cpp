@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <complex>
 
-#include "platform/core/blas/gemm.h"
+#include "common/core/blas.h"
 
 namespace ozr_core {
 namespace {
+
+using namespace ozr;
 
 constexpr int64_t tile_rows = 128, tile_columns = 32, tile_inner = 128;
 
@@ -16,9 +18,8 @@ template <class R>
 void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::complex<R> alpha, const R* a,
                 int64_t lda, const std::complex<R>* b, int64_t ldb, std::complex<R> beta, std::complex<R>* c,
                 int64_t ldc) {
-  const auto is = [](char letter, char capital) { return (letter & ~0x20) == capital; };
-  const bool plain_a = is(transa, 'N'), plain_b = is(transb, 'N');
-  const R sign = is(transb, 'C') ? -1 : 1;
+  const bool plain_a = is_letter(transa, 'N'), plain_b = is_letter(transb, 'N');
+  const R sign = is_letter(transb, 'C') ? -1 : 1;
   R parts[tile_inner * 2 * tile_columns], product[tile_rows * 2 * tile_columns];
   for (int64_t column = 0; column < n; column += tile_columns) {
     const int64_t columns = std::min(tile_columns, n - column);
@@ -35,8 +36,9 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
             parts[to + columns * inner] = sign * element.imag();
           }
         }
-        gemm(transa, 'N', rows, 2 * columns, inner, R(1),
-             plain_a ? a + row + first * lda : a + first + row * lda, lda, parts, inner, R(1), product, rows);
+        core::gemm(parse_transpose<R>(transa), transpose::no, rows, 2 * columns, inner, R(1),
+                   plain_a ? a + row + first * lda : a + first + row * lda, lda, parts, inner, R(1), product,
+                   rows);
       }
       for (int64_t j = 0; j < columns; ++j) {
         std::complex<R>* const to = c + row + (column + j) * ldc;

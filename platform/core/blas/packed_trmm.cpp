@@ -1,5 +1,5 @@
 // B := alpha op(A) B or alpha B op(A), with a triangle A in packed storage: its columns one after the other.
-#include "include/ozr/blas.h"
+#include "ozr/blas.h"
 
 #define OZR_TPMV(p, T)                                                                      \
   extern "C" void ozr_blas_##p##tpmv(const char* uplo, const char* trans, const char* diag, \

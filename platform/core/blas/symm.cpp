@@ -5,11 +5,13 @@
 // twice: as it is stored and mirrored. The smallest halves are written out as full squares.
 #include <algorithm>
 
-#include "platform/core/blas/gemm.h"
+#include "common/core/blas.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {
 namespace {
+
+using namespace ozr;
 
 constexpr int64_t smallest = 64;
 
@@ -33,7 +35,8 @@ struct symmetric_product {
     run(first, half);
     run(second, rest);
     const T* const beside = upper ? a + first + second * lda : a + second + first * lda;
-    const char below = upper ? 'T' : 'N', above = upper ? 'N' : 'T';
+    const transpose below = upper ? transpose::yes : transpose::no,
+                    above = upper ? transpose::no : transpose::yes;
     if (left) {
       add(below, beside, lda, second, rest, first, half, T(1));
       add(above, beside, lda, first, half, second, rest, T(1));
@@ -45,13 +48,14 @@ struct symmetric_product {
 
  private:
   // The part of C from line `to` on receives the product of a block of A and the part of B from `from` on.
-  void add(char trans, const T* block, int64_t ld, int64_t to, int64_t to_size, int64_t from,
+  void add(transpose trans, const T* block, int64_t ld, int64_t to, int64_t to_size, int64_t from,
            int64_t from_size, T scale) const {
     if (left) {
-      gemm(trans, 'N', to_size, lines, from_size, alpha, block, ld, b + from, ldb, scale, c + to, ldc);
+      core::gemm(trans, transpose::no, to_size, lines, from_size, alpha, block, ld, b + from, ldb, scale,
+                 c + to, ldc);
     } else {
-      gemm('N', trans, lines, to_size, from_size, alpha, b + from * ldb, ldb, block, ld, scale, c + to * ldc,
-           ldc);
+      core::gemm(transpose::no, trans, lines, to_size, from_size, alpha, b + from * ldb, ldb, block, ld,
+                 scale, c + to * ldc, ldc);
     }
   }
 
@@ -63,7 +67,7 @@ struct symmetric_product {
         square[i + j * order] = square[j + i * order] = corner[i + j * lda];
       }
     }
-    add('N', square, order, first, order, first, order, beta);
+    add(transpose::no, square, order, first, order, first, order, beta);
   }
 };
 

@@ -6,8 +6,8 @@
 // of vectors. A line is a column of B when the triangle stands on the left, else a row.
 #include <algorithm>
 
+#include "common/core/blas.h"
 #include "platform/core/blas/compact.h"
-#include "platform/core/blas/gemm.h"
 #include "platform/core/services.h"
 
 // Wide vectors never cross a call: all that takes them is inlined into a function for processors that have
@@ -16,6 +16,8 @@
 
 namespace ozr_core {
 namespace {
+
+using namespace ozr;
 
 using compact::element;
 using compact::pair;
@@ -133,7 +135,7 @@ template <class T>
 template <class T>
 struct triangular_system {
   bool left, lower, unit;  // lower after op()
-  char trans;
+  transpose trans;
   const T* a;
   int64_t lda;
   T* b;
@@ -144,7 +146,9 @@ struct triangular_system {
   bool ascending() const { return lower == left; }
   T* unknown(int64_t p) const { return b + p * (left ? 1 : ldb); }
   // Element (i, j) of op(A).
-  const T* at(int64_t i, int64_t j) const { return trans == 'N' ? a + i + j * lda : a + j + i * lda; }
+  const T* at(int64_t i, int64_t j) const {
+    return trans == transpose::no ? a + i + j * lda : a + j + i * lda;
+  }
 
   // Finds the unknowns from `first` on. B takes the factor `scale` on the way.
   void solve(int64_t first, int64_t order, T scale) const {
@@ -155,11 +159,11 @@ struct triangular_system {
     const int64_t rest = order - half, next = ascending() ? first + half : first;
     solve(known, half, scale);
     if (left) {
-      gemm(trans, 'N', rest, lines, half, T(-1), at(next, known), lda, unknown(known), ldb, scale,
-           unknown(next), ldb);
+      core::gemm(trans, transpose::no, rest, lines, half, T(-1), at(next, known), lda, unknown(known), ldb,
+                 scale, unknown(next), ldb);
     } else {
-      gemm('N', trans, lines, rest, half, T(-1), unknown(known), ldb, at(known, next), lda, scale,
-           unknown(next), ldb);
+      core::gemm(transpose::no, trans, lines, rest, half, T(-1), unknown(known), ldb, at(known, next), lda,
+                 scale, unknown(next), ldb);
     }
     solve(next, rest, T(1));
   }
@@ -174,7 +178,7 @@ struct triangular_system {
         T value = i == j ? T(1) : T(0);
         if (i < order && (i != j || !unit)) {
           value = left ? *at(row, column) : *at(column, row);
-          if (trans == 'C') value = conjugate(value);
+          if (trans == transpose::conjugate) value = conjugate(value);
           if (i == j) value = T(1) / value;
         }
         triangle(i, j) = value;
@@ -183,14 +187,6 @@ struct triangular_system {
     const line_view<T> view{unknown(begin), unknown(step) - unknown(0), left ? ldb : 1, lines};
     const bool wide = ozr_serv_cpu_detect() == 7;
     wide ? solve_lines_wide(triangle, order, scale, view) : solve_lines<32>(triangle, order, scale, view);
-  }
-
-  static T conjugate(T value) {
-    if constexpr (element<T>::parts == 2) {
-      return std::conj(value);
-    } else {
-      return value;
-    }
   }
 };
 
@@ -228,7 +224,8 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
     return;
   }
   const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
-  const triangular_system<T> system{left, lower, diag == 'U', trans, a, lda, b, ldb, left ? n : m};
+  const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
+                                    b,    ldb,   left ? n : m};
   system.solve(0, left ? m : n, alpha);
 }
 

@@ -81,9 +81,9 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
   const int64_t lines = (real ? root.half_elements : root.elements) / (halved ? half(n) : n);
   const R scale = static_cast<R>(forward ? along.forward_scale : along.backward_scale);
   return share_work(root, lines, [&](int64_t part, int64_t parts) -> int32_t {
-    const scratch<std::complex<R>> memory = new_scratch<std::complex<R>>(n + line.workspace_size());
+    const workspace<std::complex<R>> memory(n + line.work_size());
     if (!memory) return OZR_DFT_NO_MEMORY;
-    std::complex<R>*const values = memory.get(), *const workspace = values + n;
+    std::complex<R>*const values = memory.data(), *const work = values + n;
     for (int64_t i = lines * part / parts; i < lines * (part + 1) / parts; ++i) {
       int64_t from_start = 0, to_start = 0, rest = i;
       for (const dft_node* other = &root; other; other = other->next) {
@@ -94,7 +94,7 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
         rest /= count;
       }
       load(from + from_start, from_strides[axis], n, halved, values);
-      line.template run<forward>(values, values, workspace);
+      line.template run<forward>(values, values, work);
       store(values, n, halved, scale, to + to_start, to_strides[axis]);
     }
     return 0;
@@ -138,15 +138,15 @@ template <bool forward, class R>
 int32_t transform(const dft_node& root, const std::complex<R>* from, R* to) {
   const strides from_places = strides_of(root, 1), to_places = strides_of(root, 0);
   if (!root.next) return transform_lines<R, false>(root, root, from, from_places, to, to_places);
-  const scratch<std::complex<R>> between = new_scratch<std::complex<R>>(root.half_elements);
+  const workspace<std::complex<R>> between(root.half_elements);
   if (!between) return OZR_DFT_NO_MEMORY;
   strides places{1};
   for (const dft_node* node = &root; node->next; node = node->next)
     places[node->next->index] = places[node->index] * node->half_length;
-  int32_t status = transform_lines<R, false>(root, *root.next, from, from_places, between.get(), places);
+  int32_t status = transform_lines<R, false>(root, *root.next, from, from_places, between.data(), places);
   for (const dft_node* node = root.next->next; node && status == 0; node = node->next)
-    status = transform_lines<R, false>(root, *node, between.get(), places, between.get(), places);
-  return status != 0 ? status : transform_lines<R, false>(root, root, between.get(), places, to, to_places);
+    status = transform_lines<R, false>(root, *node, between.data(), places, between.data(), places);
+  return status != 0 ? status : transform_lines<R, false>(root, root, between.data(), places, to, to_places);
 }
 
 template <bool forward, class From, class To>

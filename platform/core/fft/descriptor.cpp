@@ -74,7 +74,7 @@ template <class R>
 int32_t prepare_line(fft_node<R>& node) {
   if (node.length < 1) return OZR_DFT_INVALID;
   if (!node.line.prepare(node.length)) return OZR_DFT_NO_MEMORY;
-  node.workspace_bytes = node.line.workspace_size() * sizeof(std::complex<R>);
+  node.workspace_bytes = node.line.work_size() * sizeof(std::complex<R>);
   if constexpr (fft_node<R>::is_single) {
     node.forward_single = run_line<R, true>;
     node.backward_single = run_line<R, false>;

@@ -20,17 +20,17 @@ namespace {
 
 template <class R>
 struct four_steps : dft_four_step_plan {
-  scratch<std::complex<R>> buffer;
+  workspace<std::complex<R>> buffer;
   // W(n, k) is fine[k % fine_count] * coarse[k / fine_count].
   static constexpr int64_t fine_count = 1024;
-  scratch<std::complex<R>> fine, coarse;
+  workspace<std::complex<R>> fine, coarse;
 
   std::complex<R> turn(int64_t k) const { return fine[k % fine_count] * coarse[k / fine_count]; }
 };
 
 template <class R>
-scratch<std::complex<R>> turns(int64_t count, int64_t step, int64_t n) {
-  scratch<std::complex<R>> made = new_scratch<std::complex<R>>(count);
+workspace<std::complex<R>> turns(int64_t count, int64_t step, int64_t n) {
+  workspace<std::complex<R>> made(count);
   for (int64_t k = 0; made && k < count; ++k) {
     const double angle = -2 * std::numbers::pi * static_cast<double>(k * step) / static_cast<double>(n);
     made[k] = {static_cast<R>(std::cos(angle)), static_cast<R>(std::sin(angle))};
@@ -87,8 +87,8 @@ int32_t plan_four_steps(fft_node<R>& root) {
       length + 128 / sizeof(std::complex<R>);  // rows a power of two apart would share cache lines
   plan->column_line = new_line<R>(rows);
   plan->row_line = new_line<R>(length);
-  plan->buffer = new_scratch<std::complex<R>>(rows * plan->row_distance);
-  plan->rows_buffer = plan->buffer.get();
+  plan->buffer = workspace<std::complex<R>>(rows * plan->row_distance);
+  plan->rows_buffer = plan->buffer.data();
   plan->fine = turns<R>(four_steps<R>::fine_count, 1, root.length);
   plan->coarse =
       turns<R>(root.length / four_steps<R>::fine_count + 1, four_steps<R>::fine_count, root.length);
@@ -113,19 +113,19 @@ struct places {
 // Transforms lines of a matrix that lie side by side, a cache line of neighbours at a time. factor(i, j)
 // multiplies element i of line j afterwards.
 template <class R, class Factor>
-int32_t transform_neighbours(int64_t lines, dft_line_function* run, const dft_node& line, void* workspace,
+int32_t transform_neighbours(int64_t lines, dft_line_function* run, const dft_node& line, void* work,
                              const std::complex<R>* from, places from_places, std::complex<R>* to,
                              places to_places, const Factor& factor) {
   constexpr int64_t neighbours = 128 / sizeof(std::complex<R>);
   const int64_t n = line.length;
-  const scratch<std::complex<R>> values = new_scratch<std::complex<R>>(neighbours * n);
+  const workspace<std::complex<R>> values(neighbours * n);
   if (!values) return OZR_DFT_NO_MEMORY;
   for (int64_t first = 0; first < lines; first += neighbours) {
     const int64_t count = std::min(neighbours, lines - first);
     for (int64_t i = 0; i < n; ++i)
       for (int64_t j = 0; j < count; ++j) values[i + j * n] = from[from_places.of(i, first + j)];
     for (int64_t j = 0; j < count; ++j)
-      if (const int32_t status = run(&values[j * n], &values[j * n], &line, workspace)) return status;
+      if (const int32_t status = run(&values[j * n], &values[j * n], &line, work)) return status;
     for (int64_t i = 0; i < n; ++i)
       for (int64_t j = 0; j < count; ++j)
         to[to_places.of(i, first + j)] = values[i + j * n] * factor(i, first + j);
@@ -135,12 +135,12 @@ int32_t transform_neighbours(int64_t lines, dft_line_function* run, const dft_no
 
 // Without a target, the columns follow one another in the source and stay there.
 template <class R>
-int32_t first_steps(std::complex<R>* source, std::complex<R>* target, dft_line_function* run, void* workspace,
+int32_t first_steps(std::complex<R>* source, std::complex<R>* target, dft_line_function* run, void* work,
                     const dft_four_step_plan& plan, int64_t direction) {
   const auto& steps = static_cast<const four_steps<R>&>(plan);
   const places one_after_another{1, plan.rows}, as_rows{plan.length, 1}, as_buffer_rows{plan.row_distance, 1};
   const bool buffered = plan.meet == dft_four_step_plan::buffer;
-  return transform_neighbours(plan.length, run, *plan.column_line, workspace, source,
+  return transform_neighbours(plan.length, run, *plan.column_line, work, source,
                               target ? as_rows : one_after_another, target ? target : source,
                               buffered ? as_buffer_rows : one_after_another, [&](int64_t i, int64_t j) {
                                 const std::complex<R> turn = steps.turn(i * j);
@@ -153,14 +153,14 @@ int32_t first_steps(std::complex<R>* source, std::complex<R>* target, dft_line_f
 
 #define OZR_FOUR_STEPS(p, T, q, R)                                                                           \
   OZR_API int32_t ozr_dft_x##p##_4step_1_2(const dft_node*, int64_t, int64_t, T* source, T* target,          \
-                                           dft_line_function* run, int64_t, void* workspace,                 \
+                                           dft_line_function* run, int64_t, void* work,                      \
                                            const dft_four_step_plan* plan, int64_t, int64_t direction) {     \
-    return first_steps<R>(source, target, run, workspace, *plan, direction);                                 \
+    return first_steps<R>(source, target, run, work, *plan, direction);                                      \
   }                                                                                                          \
   OZR_API int32_t ozr_dft_x##p##_4step_3(T* data, int64_t rows, int64_t, int64_t, dft_line_function* run,    \
-                                         int64_t, const dft_node* line, void* workspace, R scale) {          \
+                                         int64_t, const dft_node* line, void* work, R scale) {               \
     const places side_by_side{rows, 1};                                                                      \
-    return transform_neighbours<R>(rows, run, *line, workspace, data, side_by_side, data, side_by_side,      \
+    return transform_neighbours<R>(rows, run, *line, work, data, side_by_side, data, side_by_side,           \
                                    [&](int64_t, int64_t) { return scale; });                                 \
   }                                                                                                          \
   OZR_API void ozr_dft_dft_##q##scal(const int64_t* count, const R* by, T* data, const int64_t* increment) { \

@@ -40,24 +40,24 @@ bool line_transform<R>::prepare(int64_t length) {
     const int64_t m = made.convolution_length_ = std::bit_ceil(static_cast<uint64_t>(2 * length - 1));
     made.factors_.fill(4);
     if (std::countr_zero(static_cast<uint64_t>(m)) % 2 != 0) made.factors_[0] = 2;
-    made.chirp_ = new_scratch<complex>(length);
-    made.response_ = new_zeroed_scratch<complex>(m);
+    made.chirp_ = workspace<complex>(length);
+    made.response_ = workspace<complex>::zeroed(m);
     if (!made.chirp_ || !made.response_) return false;
   }
   const int64_t roots = made.convolution_length_ > 0 ? made.convolution_length_ : length;
-  made.roots_ = new_scratch<complex>(roots);
+  made.roots_ = workspace<complex>(roots);
   if (!made.roots_) return false;
   for (int64_t k = 0; k < roots; ++k) made.roots_[k] = half_turns<R>(2 * k, roots);
 
   if (const int64_t m = made.convolution_length_; m > 0) {
-    const scratch<complex> impulse = new_zeroed_scratch<complex>(m);
+    const workspace<complex> impulse = workspace<complex>::zeroed(m);
     if (!impulse) return false;
     // k^2 modulo 2 * length, which neither overflows nor spoils the angle.
     for (int64_t k = 0, square = 0; k < length; square = (square + 2 * k + 1) % (2 * length), ++k) {
       made.chirp_[k] = half_turns<R>(square, length);
       impulse[k] = impulse[(m - k) % m] = std::conj(made.chirp_[k]) / static_cast<R>(m);
     }
-    made.template combine<true>(impulse.get(), 1, made.response_.get(), m, made.factors_.data());
+    made.template combine<true>(impulse.data(), 1, made.response_.data(), m, made.factors_.data());
   }
   *this = std::move(made);
   return true;
@@ -65,9 +65,9 @@ bool line_transform<R>::prepare(int64_t length) {
 
 template <class R>
 template <bool forward>
-void line_transform<R>::run(const complex* source, complex* target, complex* workspace) const {
-  if (convolution_length_ > 0) return convolve<forward>(source, target, workspace);
-  if (source == target) source = std::copy_n(source, length_, workspace) - length_;
+void line_transform<R>::run(const complex* source, complex* target, complex* work) const {
+  if (convolution_length_ > 0) return convolve<forward>(source, target, work);
+  if (source == target) source = std::copy_n(source, length_, work) - length_;
   if (length_ == 1) {
     *target = *source;
   } else {
@@ -142,9 +142,9 @@ void line_transform<R>::join(complex* target, int64_t part_length) const {
 // With jk = (j^2 + k^2 - (j - k)^2) / 2 the sum is a convolution with a chirp.
 template <class R>
 template <bool forward>
-void line_transform<R>::convolve(const complex* source, complex* target, complex* workspace) const {
+void line_transform<R>::convolve(const complex* source, complex* target, complex* work) const {
   const int64_t m = convolution_length_;
-  complex *signal = workspace, *spectrum = workspace + m;
+  complex *signal = work, *spectrum = work + m;
   for (int64_t k = 0; k < length_; ++k) signal[k] = turned<forward>(source[k]) * chirp_[k];
   std::fill(signal + length_, signal + m, complex());
   combine<true>(signal, 1, spectrum, m, factors_.data());

@@ -4,10 +4,10 @@
 #include <memory>
 #include <new>
 
-#include "include/ozr/dft.h"
+#include "common/core/dft_records.h"
+#include "ozr/dft.h"
 #include "platform/core/fft/line.h"
 #include "platform/core/services.h"
-#include "src/core/dft_records.h"
 
 namespace ozr_core {
 

@@ -4,12 +4,14 @@
 // column much longer than the row is searched instead; without memory for the line, every column is.
 #include <algorithm>
 
-#include "include/ozr/types.h"
-#include "platform/core/graph/kernels.h"
-#include "platform/core/scratch.h"
+#include "common/graph/kernels.h"
+#include "common/workspace.h"
+#include "ozr/types.h"
 
 namespace ozr_core::graph {
 namespace {
+
+using ozr::workspace;
 
 template <class P, class I, class V>
 struct sparse_lines {
@@ -40,8 +42,8 @@ class row_of_a {
 
  public:
   row_of_a(const lines& a, i64 width)
-      : a_(a), width_(width), listed_(new_zeroed_scratch<bl>(width)), values_(new_zeroed_scratch<T>(width)) {
-    if (!values_) listed_.reset();
+      : a_(a), width_(width), listed_(workspace<bl>::zeroed(width)), values_(workspace<T>::zeroed(width)) {
+    if (!values_) listed_ = {};
   }
   ~row_of_a() { sweep(); }
 
@@ -102,8 +104,8 @@ class row_of_a {
   const lines& a_;
   i64 begin_ = 0, end_ = 0;
   i64 width_;
-  scratch<bl> listed_;
-  scratch<T> values_;
+  workspace<bl> listed_;
+  workspace<T> values_;
 };
 
 // The entries of row i of C stand from c_pointers[i] - c_start on.

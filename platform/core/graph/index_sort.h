@@ -5,7 +5,7 @@
 #include <bit>
 #include <type_traits>
 
-#include "platform/core/graph/semirings.h"
+#include "common/graph/semirings.h"
 
 namespace ozr_core::graph {
 

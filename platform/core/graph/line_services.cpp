@@ -1,14 +1,16 @@
 // What the engine asks for beside products: balanced cuts of a matrix, and ordered indices.
 #include <algorithm>
 
-#include "include/ozr/types.h"
+#include "common/graph/kernels.h"
+#include "common/workspace.h"
+#include "ozr/types.h"
 #include "platform/core/core.h"
 #include "platform/core/graph/index_sort.h"
-#include "platform/core/graph/kernels.h"
-#include "platform/core/scratch.h"
 
 namespace ozr_core::graph {
 namespace {
+
+using ozr::workspace;
 
 template <class P>
 void balance(i64 lines, i64 parts, const P* pointers, i64* bounds, i64* empty) {
@@ -36,7 +38,7 @@ void balance(i64 lines, i64 parts, const P* pointers, i64* bounds, i64* empty) {
 #define OZR_EXPORT_SORT(p, i, v, kernel, operation)                       \
   OZR_API kernel OZR_GRAPH_NAME(operation, p, i, v);                      \
   i32 OZR_GRAPH_NAME(operation, p, i, v)(i64 count, void* indices) {      \
-    sort_indices(as<i>(indices), count, new_scratch<i>(count).get());     \
+    sort_indices(as<i>(indices), count, workspace<i>(count).data());      \
     return static_cast<i32>(tuned("result of sorting graph indices", 0)); \
   }
 #define OZR_BALANCES(...) OZR_GRAPH_TYPES(OZR_EXPORT_BALANCE, __VA_ARGS__)

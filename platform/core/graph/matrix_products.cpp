@@ -5,13 +5,15 @@
 // ordered afterwards: the marks lead from each column back to its sum.
 #include <algorithm>
 
-#include "include/ozr/types.h"
+#include "common/graph/kernels.h"
+#include "common/workspace.h"
+#include "ozr/types.h"
 #include "platform/core/graph/index_sort.h"
-#include "platform/core/graph/kernels.h"
-#include "platform/core/scratch.h"
 
 namespace ozr_core::graph {
 namespace {
+
+using ozr::workspace;
 
 template <class P, class I>
 void count_rows(i64 first, i64 end, const P* a_pointers, const I* a_indices, const P* b_pointers,
@@ -36,14 +38,14 @@ template <class I, class T>
 class row_order {
  public:
   // Without memory for its longest row a matrix takes longer.
-  explicit row_order(i64 longest) : columns_(new_scratch<I>(longest)), values_(new_scratch<T>(longest)) {}
+  explicit row_order(i64 longest) : columns_(longest), values_(longest) {}
 
   // marks[column] - first_mark is where each value stands.
   void operator()(I* columns, T* values, i64 entries, const i64* marks, i64 first_mark) const {
     constexpr i64 few = 24;
     if (entries < few || !columns_ || !values_) return order_in_place(columns, values, entries);
-    sort_indices(columns, entries, columns_.get());
-    std::copy_n(values, entries, values_.get());
+    sort_indices(columns, entries, columns_.data());
+    std::copy_n(values, entries, values_.data());
     for (i64 k = 0; k < entries; ++k) values[k] = values_[marks[columns[k]] - first_mark];
   }
 
@@ -66,8 +68,8 @@ class row_order {
     }
   }
 
-  scratch<I> columns_;
-  scratch<T> values_;
+  workspace<I> columns_;
+  workspace<T> values_;
 };
 
 template <class T, bool reads_a, bool reads_b, class P, class I, class V>

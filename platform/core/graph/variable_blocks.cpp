@@ -2,8 +2,8 @@
 // columns once and runs past a column of the other matrix in one go.
 #include <algorithm>
 
-#include "include/ozr/types.h"
-#include "platform/core/graph/kernels.h"
+#include "common/graph/kernels.h"
+#include "ozr/types.h"
 
 namespace ozr_core::graph {
 namespace {

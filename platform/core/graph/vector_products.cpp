@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "include/ozr/types.h"
-#include "platform/core/graph/kernels.h"
+#include "common/graph/kernels.h"
+#include "ozr/types.h"
 
 namespace ozr_core::graph {
 

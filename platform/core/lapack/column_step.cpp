@@ -5,8 +5,8 @@
 #include <complex>
 #include <limits>
 
-#include "include/ozr/blas.h"
-#include "src/runtime/element.h"
+#include "common/element.h"
+#include "ozr/blas.h"
 
 namespace {
 

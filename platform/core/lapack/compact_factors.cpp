@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/blas/compact.h"
 
 namespace ozr_core::compact {

@@ -3,7 +3,7 @@
 // `info` count from the block's own first row. A zero pivot or a minor that isn't positive is told by `info`.
 #include <cstddef>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/core.h"
 
 // Tests make the block fail that starts at a row of the whole matrix.

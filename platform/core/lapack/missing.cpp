@@ -1,6 +1,6 @@
 // Routines that other cores have and this one lacks. They say so, and report the failure where they know the
 // place.
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/core.h"
 
 namespace {

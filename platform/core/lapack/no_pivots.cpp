@@ -1,7 +1,7 @@
 // LU factors without interchanges: the first steps of a factorisation, and solves with a tridiagonal one.
 #include <algorithm>
 
-#include "include/ozr/blas.h"
+#include "ozr/blas.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // are neither read nor written.
 #include <algorithm>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace {
 

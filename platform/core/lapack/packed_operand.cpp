@@ -1,7 +1,7 @@
 // Products whose left operand serves several of them. Kernels could keep a packed copy of it between the
 // calls; these pack anew each time, which costs them a few per cent, and the calls around the product have
 // nothing to do.
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 #include "platform/core/core.h"
 
 namespace {

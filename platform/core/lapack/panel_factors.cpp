@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <type_traits>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 extern "C" {
 #define OZR_LAPACK(p, T)                                                                                  \

@@ -6,7 +6,7 @@
 // it. Everybody else updates columns. One thread alone gets through everything.
 #include <algorithm>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // 2i - 1 and 2i of an array.
 #include <cstddef>
 
-#include "include/ozr/types.h"
+#include "ozr/types.h"
 
 #define OZR_LASR3(p, T)                                                                                      \
   void p##lasr_(const char* side, const char* pivot, const char* direct, const int64_t* m, const int64_t* n, \

@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "include/ozr/blas.h"
-#include "src/runtime/element.h"
+#include "common/element.h"
+#include "ozr/blas.h"
 
 namespace {
 

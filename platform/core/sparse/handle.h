@@ -1,8 +1,8 @@
 // What the services of sparse handles share.
 #pragma once
 
+#include "common/sparse/records.h"
 #include "platform/core/services.h"
-#include "src/sparse/records.h"
 
 namespace ozr_core {
 

@@ -1,6 +1,6 @@
 // Calls that a caller announces. Each list keeps them in the order in which they came.
+#include "common/sparse/descriptor.h"
 #include "platform/core/sparse/handle.h"
-#include "src/sparse/descriptor.h"
 
 namespace ozr_core {
 namespace {

@@ -1,7 +1,7 @@
 // How the core exports its kernels for sparse handles.
 #pragma once
 
-#include "src/sparse/kernel_records.h"
+#include "common/sparse/kernel_records.h"
 
 // Exports function(record, begin, end) for one element type and width.
 #define OZR_EXPORT_KERNEL(record, function, p, T, w, I)                                              \

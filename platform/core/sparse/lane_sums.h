@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "src/runtime/element.h"
-#include "src/sparse/records.h"
+#include "common/element.h"
+#include "common/sparse/records.h"
 
 namespace ozr_core {
 

@@ -2,9 +2,9 @@
 // the compiler turns into vector instructions.
 #include <algorithm>
 
+#include "common/element.h"
 #include "platform/core/sparse/kernels.h"
 #include "platform/core/sparse/lane_sums.h"
-#include "src/runtime/element.h"
 
 namespace ozr_core {
 namespace {

@@ -5,8 +5,8 @@
 // the row. So marks never need to be cleared.
 #include <algorithm>
 
+#include "common/element.h"
 #include "platform/core/sparse/kernels.h"
-#include "src/runtime/element.h"
 
 namespace ozr_core {
 namespace {

@@ -1,8 +1,8 @@
 // Steps of symmetric Gauss-Seidel and of the LU smoother, for matrices that no analysis has prepared.
 #include <algorithm>
 
+#include "common/element.h"
 #include "platform/core/sparse/kernels.h"
-#include "src/runtime/element.h"
 
 namespace ozr_core {
 namespace {

@@ -1,9 +1,9 @@
 // Products and solves with block rows (BSR). Blocks are stored by rows when indices count from 0, else by
 // columns, and so are dense operands. Triangles and diagonals are those of elements. Products add to an
 // output that beta is applied to, unless they get a beta; solves find alpha applied.
+#include "common/spblas/spblas_kernels.def"
 #include "ozr/spblas.h"
 #include "platform/core/spblas/solve.h"
-#include "platform/core/spblas_kernels.def"
 
 namespace ozr_core::spblas {
 namespace {

@@ -1,11 +1,13 @@
 // Products and solves with COO matrices. Whoever wants the transpose exchanges the index arrays.
+#include "common/spblas/spblas_kernels.def"
+#include "common/workspace.h"
 #include "ozr/spblas.h"
-#include "platform/core/scratch.h"
 #include "platform/core/spblas/solve.h"
-#include "platform/core/spblas_kernels.def"
 
 namespace ozr_core::spblas {
 namespace {
+
+using ozr::workspace;
 
 template <class T, class I>
 struct coo_matrix {
@@ -98,8 +100,8 @@ class coo_rows {
   coo_rows(const coo_matrix<T, I>& a, int64_t rows)
       : a_(a),
         index_base_(a.ask.zero_based ? 0 : 1),
-        start_(new_zeroed_scratch<int64_t>(rows + 2)),
-        entry_(new_scratch<int64_t>(a.nnz)) {
+        start_(workspace<int64_t>::zeroed(rows + 2)),
+        entry_(a.nnz) {
     if (!start_ || !entry_) return;
     for (int64_t e = 0; e < a.nnz; ++e) ++start_[row(e) + 2];
     for (int64_t i = 0; i < rows; ++i) start_[i + 2] += start_[i + 1];
@@ -121,7 +123,7 @@ class coo_rows {
 
   const coo_matrix<T, I>& a_;
   int64_t index_base_;
-  scratch<int64_t> start_, entry_;
+  workspace<int64_t> start_, entry_;
 };
 
 template <class T, class I>

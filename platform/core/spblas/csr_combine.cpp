@@ -6,13 +6,15 @@
 #include <algorithm>
 #include <limits>
 
+#include "common/element.h"
+#include "common/sparse/row_sort.h"
+#include "common/workspace.h"
 #include "ozr/spblas.h"
-#include "platform/core/scratch.h"
-#include "src/runtime/element.h"
-#include "src/sparse/row_sort.h"
 
 namespace ozr_core::spblas {
 namespace {
+
+using ozr::workspace;
 
 constexpr int no_memory = -2;  // the status that all sparse routines share
 
@@ -35,10 +37,10 @@ template <class T, class I>
 class transposed_rows {
  public:
   transposed_rows(const csr_rows<T, I>& a, int64_t m, int64_t n, bool conjugated)
-      : start_(new_zeroed_scratch<I>(n + 2)),
-        columns_(new_scratch<I>(a.entries(m))),
-        values_(new_scratch<T>(a.values ? a.entries(m) : 0)),
-        rows_{a.values ? values_.get() : nullptr, columns_.get(), start_.get()} {
+      : start_(workspace<I>::zeroed(n + 2)),
+        columns_(a.entries(m)),
+        values_(a.values ? a.entries(m) : 0),
+        rows_{a.values ? values_.data() : nullptr, columns_.data(), start_.data()} {
     if (!*this) return;
     // Place j + 1 first counts row j of the result, then tells where it starts. Filling the row moves that on
     // to where the next one starts, one place earlier: there row pointers belong.
@@ -57,8 +59,8 @@ class transposed_rows {
   const csr_rows<T, I>& operator*() const { return rows_; }
 
  private:
-  scratch<I> start_, columns_;
-  scratch<T> values_;
+  workspace<I> start_, columns_;
+  workspace<T> values_;
   csr_rows<T, I> rows_;
 };
 
@@ -67,9 +69,7 @@ template <class T, class I>
 class row_sum {
  public:
   explicit row_sum(int64_t columns)
-      : last_row_(new_zeroed_scratch<I>(columns + 1)),
-        found_(new_scratch<I>(columns)),
-        sums_(new_scratch<T>(columns + 1)) {}
+      : last_row_(workspace<I>::zeroed(columns + 1)), found_(columns), sums_(columns + 1) {}
   explicit operator bool() const { return last_row_ && found_ && sums_; }
 
   void start(int64_t row) {
@@ -86,7 +86,7 @@ class row_sum {
     }
   }
   int64_t count() const { return count_; }
-  void sort() { std::sort(found_.get(), found_.get() + count_); }
+  void sort() { std::sort(found_.data(), found_.data() + count_); }
   void copy_to(I* columns, T* values) const {
     for (int64_t p = 0; p < count_; ++p) {
       columns[p] = found_[p];
@@ -95,8 +95,8 @@ class row_sum {
   }
 
  private:
-  scratch<I> last_row_, found_;
-  scratch<T> sums_;
+  workspace<I> last_row_, found_;
+  workspace<T> sums_;
   I row_ = 0;
   int64_t count_ = 0;
 };

@@ -1,10 +1,10 @@
 // The products of CSR matrices that the core exports, a source for each element type.
 #pragma once
 
+#include "common/spblas/spblas_kernels.def"
 #include "ozr/spblas.h"
 #include "platform/core/spblas/csr.h"
 #include "platform/core/spblas/product.h"
-#include "platform/core/spblas_kernels.def"
 
 namespace ozr_core::spblas {
 

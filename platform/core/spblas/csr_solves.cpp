@@ -1,9 +1,9 @@
 // Solves with CSR matrices. Triangular systems find alpha
 // applied to the right-hand sides, diagonal ones apply it.
+#include "common/spblas/spblas_kernels.def"
 #include "ozr/spblas.h"
 #include "platform/core/spblas/csr.h"
 #include "platform/core/spblas/solve.h"
-#include "platform/core/spblas_kernels.def"
 
 namespace ozr_core::spblas {
 namespace {

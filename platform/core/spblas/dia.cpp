@@ -1,8 +1,8 @@
 // Products and solves with matrices stored by diagonals: values[i + d ld] is A(i, i + distances[d]). Products
 // add to an output that beta is applied to, and solves find alpha applied.
+#include "common/spblas/spblas_kernels.def"
 #include "ozr/spblas.h"
 #include "platform/core/spblas/solve.h"
-#include "platform/core/spblas_kernels.def"
 
 namespace ozr_core::spblas {
 namespace {

@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "common/element.h"
 #include "platform/core/spblas/request.h"
-#include "src/runtime/element.h"
 
 namespace ozr_core::spblas {
 

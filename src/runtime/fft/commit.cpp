@@ -4,8 +4,8 @@
 #include <bit>
 #include <cstdint>
 
+#include "common/core/dft.h"
 #include "ozr/types.h"
-#include "src/core/dft.h"
 #include "src/runtime/fft/memory.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // Computes a committed descriptor. The core does the work; here missing data are refused.
 #include <cstdint>
 
+#include "common/core/dft_records.h"
 #include "ozr/types.h"
-#include "src/core/dft_records.h"
 
 namespace {
 

@@ -9,9 +9,9 @@
 #include <cstdint>
 #include <optional>
 
+#include "common/core/dft.h"
+#include "common/core/services.h"
 #include "ozr/types.h"
-#include "src/core/dft.h"
-#include "src/core/services.h"
 #include "src/runtime/fft/memory.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <utility>
 
-#include "src/core/services.h"
+#include "common/core/services.h"
 
 extern "C" {
 void* core_ozr_serv_calloc(std::uint64_t count, std::uint64_t size, std::int32_t alignment);

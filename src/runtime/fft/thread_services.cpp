@@ -3,9 +3,9 @@
 #include <atomic>
 #include <utility>
 
+#include "common/core/dft_records.h"
 #include "ozr/service.h"
 #include "platform/wvt/wvt.h"
-#include "src/core/dft_records.h"
 
 namespace {
 

@@ -15,10 +15,10 @@
 #include <type_traits>
 #include <utility>
 
+#include "common/core/output.h"
+#include "common/core/services.h"
 #include "ozr/types.h"
 #include "platform/wvt/wvt.h"
-#include "src/core/output.h"
-#include "src/core/services.h"
 
 extern "C" OZR_API void ozr_vml_serv_LoadFunctions(void* module, void** get_error_callback,
                                                    void** set_error_callback, void** get_mode,

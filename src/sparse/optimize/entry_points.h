@@ -1,7 +1,7 @@
 // The analyses, as the core's optimise step calls them for every plan: it finds them by their names.
 #pragma once
 
-#include "src/sparse/records.h"
+#include "common/sparse/records.h"
 
 #define OZR_DECLARE_ANALYSIS(format, routine, w, I)                                                     \
   extern "C" OZR_API int ozr_sparse_optimize_##format##_##routine##_##w(ozr::sparse::handle<I>* matrix, \

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "src/runtime/element.h"
+#include "common/element.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/two_pass.h"

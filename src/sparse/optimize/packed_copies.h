@@ -2,7 +2,7 @@
 // packed_product.
 #pragma once
 
-#include "src/sparse/operand.h"
+#include "common/sparse/operand.h"
 #include "src/sparse/products.h"
 
 namespace ozr::sparse {

@@ -1,7 +1,7 @@
 // Prepares announced products. Each storage that they need is made once; the plan gets the function that
 // works on it. Plans without one are passed over, and their calls work on the matrix as it is.
+#include "common/element.h"
 #include "platform/os/output.h"
-#include "src/runtime/element.h"
 #include "src/sparse/call.h"
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/packed_copies.h"

@@ -1,7 +1,7 @@
 // Which rows of a matrix can be worked on at the same time.
 #pragma once
 
-#include "src/sparse/kernel_records.h"
+#include "common/sparse/kernel_records.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {

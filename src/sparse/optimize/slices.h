@@ -1,7 +1,7 @@
 // The entries of a matrix in the form in which sweeps read them.
 #pragma once
 
-#include "src/sparse/kernel_records.h"
+#include "common/sparse/kernel_records.h"
 
 namespace ozr::sparse {
 

@@ -6,9 +6,9 @@
 // in others, above all for copies and schedules: callers know it so.
 #include <algorithm>
 
+#include "common/core/sparse_kernels.h"
+#include "common/element.h"
 #include "ozr/lapack.h"
-#include "src/core/sparse_kernels.h"
-#include "src/runtime/element.h"
 #include "src/sparse/call.h"
 #include "src/sparse/diagonal.h"
 #include "src/sparse/optimize/entry_points.h"

@@ -1,11 +1,11 @@
 // The core's graph kernels by the types of their arrays, and the semirings that they share with the layer.
-// What each kernel takes stands in platform/core/graph/kernels.h.
+// What each kernel takes stands in common/graph/kernels.h.
 #pragma once
 
 #include <array>
 
-#include "platform/core/graph/kernels.h"
-#include "platform/core/graph/semirings.h"
+#include "common/graph/kernels.h"
+#include "common/graph/semirings.h"
 
 namespace ozr::core::graph {
 

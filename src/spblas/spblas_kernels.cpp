@@ -1,12 +1,12 @@
 // Tables of the core's sparse kernels. Their names and letters
 // come from the list that the core itself is made from.
-#include "src/core/spblas_kernels.h"
+#include "src/spblas/spblas_kernels.h"
 
 #include <array>
 #include <tuple>
 
+#include "common/spblas/spblas_kernels.def"
 #include "ozr/spblas.h"
-#include "platform/core/spblas_kernels.def"
 
 namespace ozr::core {
 namespace {

@@ -4,8 +4,8 @@
 #include <complex>
 #include <cstdint>
 
+#include "common/core/dft_records.h"
 #include "ozr/types.h"
-#include "src/core/dft_records.h"
 
 extern "C" std::int32_t core_ozr_dft_create_node(ozr::dft_node** node, std::int32_t precision,
                                                  std::int32_t domain, std::int32_t rank,

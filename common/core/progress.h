@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <mutex>
 
-#include "src/core/services.h"
-#include "src/runtime/share.h"
+#include "common/core/services.h"
+#include "common/share.h"
 
 extern "C" {
 void core_ozr_lapack_dag1d_init(const std::int64_t* threads, const std::int64_t* columns,

@@ -2,7 +2,7 @@
 // ask here.
 #pragma once
 
-#include "src/sparse/records.h"
+#include "common/sparse/records.h"
 
 namespace ozr::sparse {
 

@@ -2,7 +2,7 @@
 // that the record describes.
 #pragma once
 
-#include "src/sparse/kernel_records.h"
+#include "common/sparse/kernel_records.h"
 
 #define OZR_CORE_KERNEL(record, p, T, w, I)                                                                 \
   extern "C" void core_ozr_sparse_##p##_##record##_rows_##w(const ozr::sparse::record<T, I>&, std::int64_t, \

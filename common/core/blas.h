@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
+#include "common/element.h"
+#include "common/options.h"
 #include "ozr/blas.h"
-#include "src/runtime/element.h"
-#include "src/runtime/options.h"
 
 // Declares the core's kernel of an entry point.
 #define OZR_CORE_KERNEL(routine) extern "C" decltype(ozr_blas_##routine) core_ozr_blas_x##routine;

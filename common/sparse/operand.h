@@ -1,7 +1,7 @@
 // A sparse matrix as products read it: its lines together with their values.
 #pragma once
 
-#include "src/sparse/row_view.h"
+#include "common/sparse/row_view.h"
 
 namespace ozr::sparse {
 

@@ -11,7 +11,7 @@
 
 #include <cstdint>
 
-#include "platform/core/graph/semirings.h"
+#include "common/graph/semirings.h"
 
 #define OZR_GRAPH_NAME(operation, p, i, v) ozr_graph_##operation##_def_##p##_##i##_##v
 

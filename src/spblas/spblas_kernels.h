@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "src/core/operation.h"
-#include "src/runtime/element.h"
+#include "common/element.h"
+#include "common/operation.h"
 
 namespace ozr {
 

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
+#include "common/element.h"
+#include "common/options.h"
 #include "ozr/lapack.h"
-#include "src/runtime/element.h"
-#include "src/runtime/options.h"
 
 namespace ozr::core {
 
@@ -132,7 +132,7 @@ OZR_FOR_ALL_TYPES(OZR_CORE_QR)
     core_ozr_lapack_##p##dfirstval(&n, products, row, &lda, &s, &tau);                                       \
   }                                                                                                          \
   /* In some rows from `first` on: makes v of x if that was left, in its column, and applies the reflector   \
-     to the columns on its right. The coefficients begin with s. */                                                 \
+     to the columns on its right. The coefficients begin with s. */                                          \
   extern "C" void core_ozr_lapack_##p##larfser(const std::int64_t*, const std::int64_t*, T*,                 \
                                                const std::int64_t*, const std::int64_t*, const T*,           \
                                                const std::int64_t*, const std::int64_t*);                    \

@@ -1,10 +1,11 @@
 // Scratch memory and arrays on their way into a handle.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 
-#include "src/core/services.h"
+#include "common/core/services.h"
 
 namespace ozr {
 
@@ -19,6 +20,13 @@ class workspace {
     if (count < 0 || __builtin_mul_overflow(count, static_cast<std::int64_t>(sizeof(T)), &bytes)) return;
     data_ = static_cast<T*>(core::allocate(bytes > 0 ? bytes : 1, alignment));
   }
+  // The same with every element set to `value`.
+  static workspace filled(std::int64_t count, T value) {
+    workspace made(count);
+    if (made) std::fill(made.begin(), made.end(), value);
+    return made;
+  }
+  static workspace zeroed(std::int64_t count) { return filled(count, T{}); }
   // Takes over a block of the core's allocator, or none.
   static workspace of_owner(T* block) {
     workspace taken;

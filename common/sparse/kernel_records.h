@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "src/sparse/descriptor.h"
-#include "src/sparse/operand.h"
+#include "common/sparse/descriptor.h"
+#include "common/sparse/operand.h"
 
 namespace ozr::sparse {
 

@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/share.h"
 #include "ozr/types.h"
-#include "src/runtime/share.h"
 
 namespace ozr {
 

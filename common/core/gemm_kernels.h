@@ -1,10 +1,10 @@
 // The core's block kernels of matrix products, as the layer calls them.
 #pragma once
 
+#include "common/core/gemm_records.h"
+#include "common/core/services.h"
+#include "common/options.h"
 #include "ozr/types.h"
-#include "src/core/gemm_records.h"
-#include "src/core/services.h"
-#include "src/runtime/options.h"
 
 extern "C" {
 std::int32_t core_ozr_blas_get_kernel_api_version();

@@ -8,8 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/operation.h"
 #include "ozr/sparse.h"
-#include "src/core/operation.h"
 
 namespace ozr::sparse {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "src/runtime/share.h"
-#include "src/sparse/records.h"
+#include "common/share.h"
+#include "common/sparse/records.h"
 
 namespace ozr::sparse {
 

@@ -1,9 +1,9 @@
 // The core's products of 16- and 8-bit matrices.
 #pragma once
 
+#include "common/core/integer_result.h"
+#include "common/options.h"
 #include "ozr/blas.h"
-#include "src/core/integer_result.h"
-#include "src/runtime/options.h"
 
 extern "C" {
 decltype(ozr_blas_gemm_bf16bf16f32) core_ozr_blas_xgemm_bf16bf16f32;

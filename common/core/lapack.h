@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
+#include "common/element.h"
+#include "common/options.h"
 #include "ozr/lapack.h"
-#include "src/runtime/element.h"
-#include "src/runtime/options.h"
 
 extern "C" std::int64_t core_ozr_lapack_ilaenv_dt(std::int64_t type, std::int64_t query, std::int64_t what,
                                                   std::int64_t m, std::int64_t n);

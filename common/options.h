@@ -2,7 +2,7 @@
 // characters.
 #pragma once
 
-#include "src/runtime/element.h"
+#include "common/element.h"
 
 namespace ozr {
 

@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
+#include "common/element.h"
+#include "common/options.h"
 #include "ozr/lapack.h"
-#include "src/runtime/element.h"
-#include "src/runtime/options.h"
 
 namespace ozr::core {
 

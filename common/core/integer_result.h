@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "src/runtime/options.h"
+#include "common/options.h"
 
 namespace ozr {
 

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
+#include "common/element.h"
 #include "ozr/spblas.h"
-#include "src/runtime/element.h"
 
 namespace ozr::core {
 
