@@ -8,6 +8,7 @@ extern "C" {
 void* core_ozr_serv_malloc(std::uint64_t bytes, std::int32_t alignment);
 void* core_ozr_serv_realloc(void* block, std::uint64_t bytes);
 void core_ozr_serv_free(void* block);
+std::int64_t core_ozr_serv_block_size(const void* block);
 std::int32_t core_ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
 void core_ozr_serv_lock(std::int32_t* word);
 void core_ozr_serv_unlock(std::int32_t* word);
@@ -29,6 +30,8 @@ inline void* allocate(std::int64_t bytes, std::int32_t alignment) {
 // The block to use from now on, or null: then the old one is still there.
 inline void* reallocate(void* block, std::int64_t bytes) { return core_ozr_serv_realloc(block, bytes); }
 inline void release(void* block) { core_ozr_serv_free(block); }
+// The bytes that a block takes: at least those asked for, and the same for as long as it lives.
+inline std::int64_t block_size(const void* block) { return core_ozr_serv_block_size(block); }
 
 // Whether memory was refused; the core then has warned in the routine's name.
 inline bool refused(const void* block, const char* routine) {

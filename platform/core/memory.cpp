@@ -178,6 +178,8 @@ void* ozr_serv_realloc(void* block, uint64_t size) {
   return moved;
 }
 
+int64_t ozr_serv_block_size(const void* block) { return malloc_usable_size(const_cast<void*>(block)); }
+
 int32_t ozr_serv_check_ptr(const void* block, const char* routine) { return report_missing(block, routine); }
 int32_t ozr_serv_check_ptr_and_warn(const void* block, const char* routine) {
   return report_missing(block, routine);

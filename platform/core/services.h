@@ -18,6 +18,8 @@ OZR_API void ozr_serv_deallocate(void* block);
 OZR_API void* ozr_serv_calloc(uint64_t count, uint64_t size, int32_t alignment);
 // The new block is aligned as the old one was, up to a page. After a failure the old block is still there.
 OZR_API void* ozr_serv_realloc(void* block, uint64_t size);
+// The bytes that a block takes, which may be more than were asked for. 0 for null.
+OZR_API int64_t ozr_serv_block_size(const void* block);
 // 0 when the block is usable; otherwise 1, after a warning that names the routine.
 OZR_API int32_t ozr_serv_check_ptr(const void* block, const char* routine);
 OZR_API int32_t ozr_serv_check_ptr_and_warn(const void* block, const char* routine);
