@@ -1,0 +1,62 @@
+// Elimination trees. A tree is an array of parents: nodes count from 0, a parent's number is above its
+// children's, and a root's parent is `no_node`.
+//
+// The symmetric pattern behind a tree comes as a function: neighbours(k, visit) calls visit(j) for the
+// neighbours j of node k, in any order. Those from k on are passed over, and so are repeats.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+
+namespace ozr::tembrix {
+
+inline constexpr int no_node = -1;
+
+// The parent of j is the first row below the diagonal that column j of the factor has. `ancestor` is work
+// space for n nodes.
+template <class I, class Neighbours>
+void elimination_tree(std::int64_t n, const Neighbours& neighbours, I* parent, I* ancestor) {
+  for (I k = 0; k < n; ++k) {
+    parent[k] = ancestor[k] = no_node;
+    neighbours(k, [&](std::int64_t j) {
+      // Whatever is passed on the way up leads straight to k from now on.
+      while (j < k) {
+        const I above = std::exchange(ancestor[j], k);
+        if (above == no_node) parent[j] = k;
+        j = above == no_node ? k : above;
+      }
+    });
+  }
+}
+
+// Numbers the nodes so that every subtree is a run that ends with its root: node k becomes position[k]. Roots
+// keep their order, and so do the children of each node. `room` is work space for n nodes.
+template <class I>
+void postorder(std::int64_t n, const I* parent, I* position, I* room) {
+  std::fill_n(room, n, I{1});
+  for (std::int64_t k = 0; k < n; ++k) {
+    if (parent[k] != no_node) room[parent[k]] += room[k];
+  }
+  // From the top down, the size of a subtree gives way to the end of what its children haven't taken yet.
+  I room_of_roots = static_cast<I>(n);
+  for (std::int64_t k = n - 1; k >= 0; --k) {
+    I& end = parent[k] == no_node ? room_of_roots : room[parent[k]];
+    position[k] = end - 1;
+    end -= std::exchange(room[k], position[k]);
+  }
+}
+
+// Calls visit(j) once for every column j < row in which this row of the factor has an entry. `mark` has an
+// element for each node, and none of them may equal `row` yet.
+template <class I, class Neighbours, class Visit>
+void climb_row_subtree(I row, const Neighbours& neighbours, const I* parent, I* mark, const Visit& visit) {
+  neighbours(row, [&](std::int64_t j) {
+    for (; j < row && mark[j] != row; j = parent[j]) {
+      mark[j] = row;
+      visit(j);
+    }
+  });
+}
+
+}  // namespace ozr::tembrix
