@@ -22,6 +22,8 @@ namespace {
 // What a test's allocation_watch sees. While there is none, that costs one relaxed load a call.
 std::atomic<bool> watched{false};
 std::atomic<int64_t> requests{0}, live_blocks{0}, refused_request{0};
+// Of a thread_refusal: the thread's requests up to and including the one that is refused.
+constinit thread_local int64_t requests_to_refusal = 0;
 
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
@@ -108,6 +110,7 @@ void* new_large_block(uint64_t size, uint64_t alignment) {
 void* new_block(uint64_t size, uint64_t alignment) {
   const bool counted = watched.load(std::memory_order_relaxed);
   if (counted && ++requests == refused_request) return nullptr;
+  if (requests_to_refusal > 0 && --requests_to_refusal == 0) return nullptr;
 
   if (!std::has_single_bit(alignment)) alignment = default_alignment;
   void* block = nullptr;
@@ -154,6 +157,10 @@ int64_t ozr_core::allocation_watch::live_blocks() const { return ::live_blocks; 
 bool ozr_core::allocation_watch::refused() const {
   return refused_request > 0 && ::requests >= refused_request;
 }
+
+ozr_core::thread_refusal::thread_refusal(int64_t refuse) : refuse_(refuse) { requests_to_refusal = refuse; }
+ozr_core::thread_refusal::~thread_refusal() { requests_to_refusal = 0; }
+bool ozr_core::thread_refusal::refused() const { return refuse_ > 0 && requests_to_refusal == 0; }
 
 void* ozr_serv_malloc(uint64_t size, int32_t alignment) { return new_block(size, alignment); }
 void ozr_serv_free(void* block) { free_block(block); }

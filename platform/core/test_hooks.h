@@ -28,6 +28,19 @@ class OZR_API allocation_watch {
   bool refused() const;
 };
 
+// Refuses one request for memory of the calling thread alone, for ranks that are threads.
+class OZR_API thread_refusal {
+ public:
+  explicit thread_refusal(int64_t refuse);  // the thread's n-th request from now; 0 for none
+  ~thread_refusal();
+  thread_refusal(const thread_refusal&) = delete;
+
+  bool refused() const;
+
+ private:
+  int64_t refuse_;
+};
+
 // Sets the core's answer to a question, such as "processor class". The questions stand where the core asks
 // `tuned`.
 class OZR_API tuned_answer {
@@ -56,3 +69,10 @@ class OZR_API captured_output {
 };
 
 }  // namespace ozr_core
+
+// Starts `count` threads as the ranks of one communicator, calls the body on each with its handle of it, and
+// waits for them. Returns the number of communicators that they made and didn't free.
+extern "C" {
+typedef void (*ozr_test_rank_body)(int32_t handle, int32_t rank, void* data);
+OZR_API int64_t ozr_test_run_ranks(int32_t count, ozr_test_rank_body body, void* data);
+}

@@ -1,0 +1,89 @@
+// The core's message passing by name. The handle decides who carries a message; with one that nobody answers
+// for, every operation fails and touches nothing.
+#include "ozr/types.h"
+#include "platform/core/messages/transport.h"
+
+namespace {
+
+using namespace ozr_core::messages;
+using ozr::core::communicator_table;
+using ozr::core::reduction;
+
+template <class Operation, class... Arguments>
+int32_t carry(Operation operation, int64_t communicator, Arguments... arguments) {
+  const auto group = static_cast<int32_t>(communicator);
+  const transport* carrier = mpich_transport(group);
+  if (!carrier) carrier = thread_transport(group);
+  return carrier ? (carrier->*operation)(group, arguments...) : failed;
+}
+
+constinit const communicator_table table = [] {
+  communicator_table made{};
+  made.barrier = [](int64_t group) { return carry(&transport::barrier, group); };
+  made.rank = [](int64_t group, int32_t* rank) { return carry(&transport::rank, group, rank); };
+  made.size = [](int64_t group, int32_t* size) { return carry(&transport::size, group, size); };
+  made.split = [](int64_t group, int32_t colour, int32_t key, int64_t* slot) {
+    int32_t part = 0;
+    const int32_t status = carry(&transport::split, group, colour, key, &part);
+    *slot = part;
+    return status;
+  };
+  made.free = [](int64_t* slot) {
+    if (!slot || *slot == 0) return 0;
+    const int32_t status = carry(&transport::free, *slot);
+    *slot = 0;
+    return status;
+  };
+  // Every transport's handles are the same in C and in Fortran.
+  made.from_fortran = [](int64_t handle) -> int64_t { return static_cast<int32_t>(handle); };
+  return made;
+}();
+
+}  // namespace
+
+extern "C" {
+
+OZR_API const communicator_table* ozr_serv_get_mpi_wrappers() { return &table; }
+
+OZR_API int32_t ozr_cpds_cpds_mpi_bcast(void* data, int64_t count, message_type type, int32_t root,
+                                        int64_t group) {
+  return carry(&transport::broadcast, group, data, count, type, root);
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_allgather(const void* own, int64_t, message_type, void* all, int64_t count,
+                                            message_type type, int64_t group) {
+  return carry(&transport::gather_everywhere, group, own, all, count, type);
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_allreduce(const void* own, void* sum, int64_t count, message_type type,
+                                            reduction how, int64_t group) {
+  return how == reduction::sum ? carry(&transport::sum, group, own, sum, count, type) : failed;
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_reduce(const void* own, void* sum, int64_t count, message_type type,
+                                         reduction how, int32_t root, int64_t group) {
+  return how == reduction::sum ? carry(&transport::sum_to, group, own, sum, count, type, root) : failed;
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_gatherv(const void* own, int64_t own_count, message_type type, void* all,
+                                          const int64_t* counts, const int64_t* offsets, message_type,
+                                          int32_t root, int64_t group) {
+  return carry(&transport::gather, group, own, own_count, all, counts, offsets, type, root);
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_scatterv(const void* all, const int64_t* counts, const int64_t* offsets,
+                                           message_type, void* own, int64_t own_count, message_type type,
+                                           int32_t root, int64_t group) {
+  return carry(&transport::scatter, group, all, counts, offsets, own, own_count, type, root);
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_send(const void* data, int64_t count, message_type type, int32_t to,
+                                       int32_t tag, int64_t group) {
+  return carry(&transport::send, group, data, count, type, to, tag);
+}
+
+OZR_API int32_t ozr_cpds_cpds_mpi_recv(void* data, int64_t count, message_type type, int32_t from,
+                                       int32_t tag, int64_t group, ozr::core::receive_status*) {
+  return carry(&transport::receive, group, data, count, type, from, tag);
+}
+}

@@ -1,0 +1,172 @@
+// Ranks that are processes under MPICH. The core doesn't link that library: a program that has a handle of it
+// has loaded it, and the functions are looked up there.
+#define MPICH_SKIP_MPICXX
+#include <dlfcn.h>
+#include <mpi.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "platform/core/messages/transport.h"
+
+namespace ozr_core::messages {
+namespace {
+
+// Its handles of communicators begin here, taken as unsigned numbers.
+constexpr uint32_t first_handle = 0x44000000;
+
+// It takes a fresh temporary as long as the message for every sum, and untouched memory is dear: 80 MB over 4
+// ranks take 400 ms whole and 28 ms in pieces of this size.
+constexpr int64_t sum_piece_bytes = 16 << 10;
+
+static_assert(sizeof(MPI_Count) == sizeof(int64_t) && sizeof(MPI_Aint) == sizeof(int64_t));
+
+MPI_Datatype datatype(message_type type) {
+  switch (type) {
+    case message_type::real_single:
+      return MPI_FLOAT;
+    case message_type::real_double:
+      return MPI_DOUBLE;
+    case message_type::complex_single:
+      return MPI_C_FLOAT_COMPLEX;
+    case message_type::complex_double:
+      return MPI_C_DOUBLE_COMPLEX;
+    case message_type::int32:
+      return MPI_INT32_T;
+    default:
+      return MPI_INT64_T;
+  }
+}
+
+class mpich final : public transport {
+ public:
+  explicit mpich(void* library) : library_(library) {}
+
+  // Before its start and after its end the library answers a call by ending the process.
+  bool running() const {
+    int started = 0, ended = 0;
+    return complete_ && Initialized(&started) == 0 && started && Finalized(&ended) == 0 && !ended;
+  }
+
+ private:
+  int32_t rank(int32_t group, int32_t* rank) const override { return Comm_rank(group, rank); }
+  int32_t size(int32_t group, int32_t* size) const override { return Comm_size(group, size); }
+  int32_t split(int32_t group, int32_t colour, int32_t key, int32_t* part) const override {
+    return Comm_split(group, colour, key, part);
+  }
+  int32_t free(int32_t group) const override { return Comm_free(&group); }
+  int32_t barrier(int32_t group) const override { return Barrier(group); }
+
+  int32_t broadcast(int32_t group, void* data, int64_t count, message_type type,
+                    int32_t root) const override {
+    return Bcast_c(data, count, datatype(type), root, group);
+  }
+  int32_t sum(int32_t group, const void* own, void* sum, int64_t count, message_type type) const override {
+    return in_pieces(count, type, [&](int64_t offset, int64_t length) {
+      return Allreduce_c(own == sum ? MPI_IN_PLACE : static_cast<const char*>(own) + offset,
+                         static_cast<char*>(sum) + offset, length, datatype(type), MPI_SUM, group);
+    });
+  }
+  int32_t sum_to(int32_t group, const void* own, void* sum, int64_t count, message_type type,
+                 int32_t root) const override {
+    const bool receives = is(root, group);
+    return in_pieces(count, type, [&](int64_t offset, int64_t length) {
+      return Reduce_c(receives && own == sum ? MPI_IN_PLACE : static_cast<const char*>(own) + offset,
+                      receives ? static_cast<char*>(sum) + offset : nullptr, length, datatype(type), MPI_SUM,
+                      root, group);
+    });
+  }
+  int32_t gather_everywhere(int32_t group, const void* own, void* all, int64_t count,
+                            message_type type) const override {
+    int32_t me = 0;
+    rank(group, &me);
+    const bool in_place = own == static_cast<char*>(all) + bytes_of(me * count, type);
+    return Allgather_c(in_place ? MPI_IN_PLACE : own, count, datatype(type), all, count, datatype(type),
+                       group);
+  }
+  int32_t gather(int32_t group, const void* own, int64_t own_count, void* all, const int64_t* counts,
+                 const int64_t* offsets, message_type type, int32_t root) const override {
+    const bool in_place =
+        is(root, group) && (own_count == 0 || own == static_cast<char*>(all) + bytes_of(offsets[root], type));
+    return Gatherv_c(in_place ? MPI_IN_PLACE : own, own_count, datatype(type), all, counts, offsets,
+                     datatype(type), root, group);
+  }
+  int32_t scatter(int32_t group, const void* all, const int64_t* counts, const int64_t* offsets, void* own,
+                  int64_t own_count, message_type type, int32_t root) const override {
+    const bool in_place = is(root, group) && (own_count == 0 || own == static_cast<const char*>(all) +
+                                                                           bytes_of(offsets[root], type));
+    return Scatterv_c(all, counts, offsets, datatype(type), in_place ? MPI_IN_PLACE : own, own_count,
+                      datatype(type), root, group);
+  }
+  int32_t send(int32_t group, const void* data, int64_t count, message_type type, int32_t to,
+               int32_t tag) const override {
+    return Send_c(data, count, datatype(type), to, tag, group);
+  }
+  int32_t receive(int32_t group, void* data, int64_t count, message_type type, int32_t from,
+                  int32_t tag) const override {
+    return Recv_c(data, count, datatype(type), from, tag, group, MPI_STATUS_IGNORE);
+  }
+
+  bool is(int32_t root, int32_t group) const {
+    int32_t me = 0;
+    return rank(group, &me) == 0 && me == root;
+  }
+
+  // Calls sum(offset in bytes, elements) for one piece after the other.
+  template <class Sum>
+  static int32_t in_pieces(int64_t count, message_type type, const Sum& sum) {
+    const int64_t piece = sum_piece_bytes / bytes_of(1, type);
+    for (int64_t done = 0; done < count; done += piece)
+      if (const int32_t status = sum(bytes_of(done, type), std::min(piece, count - done))) return status;
+    return 0;
+  }
+
+  void* find(const char* name) {
+    void* function = dlsym(library_, name);
+    if (!function) complete_ = false;
+    return function;
+  }
+
+  void* library_;
+  bool complete_ = true;
+#define OZR_MPICH_FUNCTION(name) \
+  decltype(&MPI_##name) name = reinterpret_cast<decltype(&MPI_##name)>(find("MPI_" #name))
+  OZR_MPICH_FUNCTION(Initialized);
+  OZR_MPICH_FUNCTION(Finalized);
+  OZR_MPICH_FUNCTION(Comm_rank);
+  OZR_MPICH_FUNCTION(Comm_size);
+  OZR_MPICH_FUNCTION(Comm_split);
+  OZR_MPICH_FUNCTION(Comm_free);
+  OZR_MPICH_FUNCTION(Barrier);
+  OZR_MPICH_FUNCTION(Bcast_c);
+  OZR_MPICH_FUNCTION(Allreduce_c);
+  OZR_MPICH_FUNCTION(Reduce_c);
+  OZR_MPICH_FUNCTION(Allgather_c);
+  OZR_MPICH_FUNCTION(Gatherv_c);
+  OZR_MPICH_FUNCTION(Scatterv_c);
+  OZR_MPICH_FUNCTION(Send_c);
+  OZR_MPICH_FUNCTION(Recv_c);
+#undef OZR_MPICH_FUNCTION
+};
+
+// Null until the program has loaded the library. From then on the reference taken here keeps it loaded.
+const mpich* loaded() {
+  // Release and acquire hand the filled table to threads that didn't make it.
+  static constinit std::atomic<const mpich*> known{nullptr};
+  if (const mpich* found = known.load(std::memory_order_acquire)) return found;
+  void* library = dlopen("libmpich.so.12", RTLD_NOW | RTLD_NOLOAD);
+  if (!library) return nullptr;
+  static const mpich carrier(library);
+  known.store(&carrier, std::memory_order_release);
+  return &carrier;
+}
+
+}  // namespace
+
+const transport* mpich_transport(int32_t group) {
+  if (group == ozr::core::this_process_alone || static_cast<uint32_t>(group) < first_handle) return nullptr;
+  const mpich* carrier = loaded();
+  return carrier && carrier->running() ? carrier : nullptr;
+}
+
+}  // namespace ozr_core::messages

@@ -1,0 +1,72 @@
+// Who carries the messages of a communicator. The operations are those of common/core/messages.h.
+#pragma once
+
+#include <complex>
+#include <cstdint>
+
+#include "common/core/messages.h"
+
+namespace ozr_core::messages {
+
+using ozr::core::message_type;
+
+inline constexpr int32_t failed = 1;
+
+// Calls visit(T{}) for the element type that a code stands for.
+template <class Visit>
+auto with_element(message_type type, const Visit& visit) {
+  switch (type) {
+    case message_type::real_single:
+      return visit(float{});
+    case message_type::real_double:
+      return visit(double{});
+    case message_type::complex_single:
+      return visit(std::complex<float>{});
+    case message_type::complex_double:
+      return visit(std::complex<double>{});
+    case message_type::int32:
+      return visit(int32_t{});
+    default:
+      return visit(int64_t{});
+  }
+}
+
+inline int64_t bytes_of(int64_t count, message_type type) {
+  return count * with_element(type, [](auto element) { return static_cast<int64_t>(sizeof element); });
+}
+
+class transport {
+ public:
+  virtual int32_t rank(int32_t group, int32_t* rank) const = 0;
+  virtual int32_t size(int32_t group, int32_t* size) const = 0;
+  virtual int32_t split(int32_t group, int32_t colour, int32_t key, int32_t* part) const = 0;
+  virtual int32_t free(int32_t group) const = 0;
+  virtual int32_t barrier(int32_t group) const = 0;
+
+  virtual int32_t broadcast(int32_t group, void* data, int64_t count, message_type type,
+                            int32_t root) const = 0;
+  virtual int32_t sum(int32_t group, const void* own, void* sum, int64_t count, message_type type) const = 0;
+  virtual int32_t sum_to(int32_t group, const void* own, void* sum, int64_t count, message_type type,
+                         int32_t root) const = 0;
+  virtual int32_t gather_everywhere(int32_t group, const void* own, void* all, int64_t count,
+                                    message_type type) const = 0;
+  virtual int32_t gather(int32_t group, const void* own, int64_t own_count, void* all, const int64_t* counts,
+                         const int64_t* offsets, message_type type, int32_t root) const = 0;
+  virtual int32_t scatter(int32_t group, const void* all, const int64_t* counts, const int64_t* offsets,
+                          void* own, int64_t own_count, message_type type, int32_t root) const = 0;
+  virtual int32_t send(int32_t group, const void* data, int64_t count, message_type type, int32_t to,
+                       int32_t tag) const = 0;
+  virtual int32_t receive(int32_t group, void* data, int64_t count, message_type type, int32_t from,
+                          int32_t tag) const = 0;
+
+ protected:
+  ~transport() = default;
+};
+
+// For this process alone and for ranks that are its threads. Null when the handle is neither.
+const transport* thread_transport(int32_t group);
+// For processes that MPICH started. Null when the handle can't be one of its own, or the program doesn't run
+// it.
+const transport* mpich_transport(int32_t group);
+
+}  // namespace ozr_core::messages

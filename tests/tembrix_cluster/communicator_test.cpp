@@ -1,0 +1,121 @@
+#include <complex>
+#include <numeric>
+#include <vector>
+
+#include "common/workspace.h"
+#include "tests/support/ranks.h"
+
+namespace ozr::test {
+namespace {
+
+using std::int64_t;
+using tembrix::communicator;
+
+template <class T>
+void check_sums_and_broadcast(const communicator& ranks) {
+  const int last = ranks.size() - 1;
+  const auto numbers = [](int factor) {
+    std::vector<T> made(5001);  // more than one piece of a sum, and no multiple of one
+    for (int i = 0; i < std::ssize(made); ++i) made[i] = T(factor * i);
+    return made;
+  };
+  const std::vector<T> own = numbers(ranks.rank() + 1),
+                       total = numbers(ranks.size() * (ranks.size() + 1) / 2);
+
+  std::vector<T> data = own;
+  ranks.sum(data.data(), data.size());
+  EXPECT_EQ(data, total);
+  data = own;
+  ranks.sum_to(last, data.data(), data.size());
+  EXPECT_EQ(data, ranks.rank() == last ? total : own);
+  ranks.broadcast(data.data(), data.size(), last);
+  EXPECT_EQ(data, total);
+
+  ranks.sum<T>(nullptr, 0);
+  ranks.sum_to<T>(last, nullptr, 0);
+  ranks.broadcast<T>(nullptr, 0);
+}
+
+// Rank r has r elements, each r; the pieces stand in reverse order.
+void check_pieces(const communicator& ranks) {
+  const int me = ranks.rank(), root = ranks.size() - 1;
+  const int64_t own_count = me;
+  std::vector<int64_t> counts(ranks.size()), offsets(ranks.size());
+  ranks.gather_everywhere(&own_count, 1, counts.data());
+  std::vector<double> expected;
+  for (int r = root; r >= 0; --r) {
+    EXPECT_EQ(counts[r], r);
+    offsets[r] = expected.size();
+    expected.insert(expected.end(), r, r);
+  }
+  const std::vector<double> own(me, me);
+  std::vector<double> all(me == root ? expected.size() : 0, -1), back(me, -1);
+  ranks.gather(own.data(), me, all.data(), counts.data(), offsets.data(), root);
+  ranks.gather(own.data(), me == root ? 0 : me, all.data(), counts.data(), offsets.data(), root);
+  EXPECT_EQ(all, me == root ? expected : std::vector<double>());
+  ranks.scatter(all.data(), counts.data(), offsets.data(), back.data(), me, root);
+  EXPECT_EQ(back, own);
+
+  std::vector<int64_t> ones(ranks.size(), 1), places(ranks.size()), out(ranks.size()), in(ranks.size());
+  std::iota(places.begin(), places.end(), 0);
+  std::iota(out.begin(), out.end(), 10 * me);
+  ranks.exchange(out.data(), ones.data(), places.data(), in.data(), ones.data(), places.data());
+  for (int r = 0; r <= root; ++r) EXPECT_EQ(in[r], 10 * r + me);
+}
+
+TEST(Communicator, CarriesEveryTypeAndShape) {
+  const auto check = [](const communicator& ranks) {
+    check_sums_and_broadcast<float>(ranks);
+    check_sums_and_broadcast<double>(ranks);
+    check_sums_and_broadcast<std::complex<float>>(ranks);
+    check_sums_and_broadcast<std::complex<double>>(ranks);
+    check_sums_and_broadcast<std::int32_t>(ranks);
+    check_sums_and_broadcast<int64_t>(ranks);
+    check_pieces(ranks);
+    EXPECT_EQ(ranks.barrier(), 0);
+  };
+  check(communicator());
+  check(communicator::of_caller(-1).split(3));
+  on_1_to_4_ranks(check);
+}
+
+TEST(Communicator, SplitsKeepTheOrderOfTheRanks) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    const int colour = ranks.rank() % 2;
+    const communicator part = ranks.split(colour);
+    EXPECT_EQ(part.rank(), ranks.rank() / 2);
+    EXPECT_EQ(part.size(), (ranks.size() + 1 - colour) / 2);
+    int word = ranks.rank();
+    if (part.rank() == 1) part.send(&word, 1, 0, 7);
+    if (part.rank() == 0 && part.size() == 2) part.receive(&word, 1, 1, 7);
+    EXPECT_EQ(word, part.size() == 2 ? colour + 2 : colour);
+  });
+}
+
+TEST(Communicator, AgreesOnTheFirstColumnOrElseTheFirstRank) {
+  const struct {
+    int64_t statuses[4], agreed;
+  } cases[] = {
+      {{0, 0, 0, 0}, 0}, {{0, -1, -2, 0}, -1}, {{0, 0, -2, -1}, -2}, {{-2, 9, 4, 7}, 4}, {{5, 0, 0, -5}, 5}};
+  on_ranks(4, [&](const communicator& ranks) {
+    for (const auto& c : cases) EXPECT_EQ(ranks.agree(c.statuses[ranks.rank()]), c.agreed);
+  });
+}
+
+TEST(Communicator, KnowsAHandleThatNobodyAnswersFor) {
+  EXPECT_FALSE(communicator(0));
+  EXPECT_FALSE(communicator(12345));
+  // MPICH's handle for all processes counts only in a program that runs MPICH.
+  EXPECT_EQ(static_cast<bool>(communicator::of_caller(0x44000000)), start_ranks != ozr_test_run_ranks);
+}
+
+TEST(Communicator, EachRequestOfEachRankIsRefusedOnce) {
+  with_each_request_refused(3, [](const communicator& ranks, const auto& starved) {
+    int missing = 0;
+    const bool refused = starved([&] { missing = !workspace<int>(1) + !workspace<int>(1); });
+    EXPECT_EQ(ranks.sum(missing), refused ? 1 : 0);
+  });
+}
+
+}  // namespace
+}  // namespace ozr::test
