@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 
 #include "platform/core/messages/transport.h"
 
@@ -71,9 +72,12 @@ class mpich final : public transport {
                  int32_t root) const override {
     const bool receives = is(root, group);
     return in_pieces(count, type, [&](int64_t offset, int64_t length) {
-      return Reduce_c(receives && own == sum ? MPI_IN_PLACE : static_cast<const char*>(own) + offset,
-                      receives ? static_cast<char*>(sum) + offset : nullptr, length, datatype(type), MPI_SUM,
-                      root, group);
+      const void* terms = static_cast<const char*>(own) + offset;
+      // Version 4.0 crashes when it sums in place on a root other than 0.
+      alignas(64) char copy[sum_piece_bytes];
+      if (receives && own == sum) terms = std::memcpy(copy, terms, bytes_of(length, type));
+      return Reduce_c(terms, receives ? static_cast<char*>(sum) + offset : nullptr, length, datatype(type),
+                      MPI_SUM, root, group);
     });
   }
   int32_t gather_everywhere(int32_t group, const void* own, void* all, int64_t count,
