@@ -1,0 +1,50 @@
+// Arithmetic on single numbers that the solver's drivers and kernels must all do alike.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <complex>
+#include <type_traits>
+
+#include "common/element.h"
+
+namespace ozr::tembrix {
+
+// The entry across the diagonal: `sign` is 1 for a symmetric matrix, -1 for a Hermitian one.
+template <class T>
+constexpr T mirror(T x, int sign) {
+  return sign < 0 ? conjugate(x) : x;
+}
+
+// x / d. No step of a complex quotient leaves the range unless the result does.
+template <class T>
+T divide(T x, T d) {
+  if constexpr (!is_complex<T>) {
+    return x / d;
+  } else {
+    using wide = std::complex<double>;
+    const auto quotient = [](wide x, wide d) {
+      return x * std::conj(d) / (d.real() * d.real() + d.imag() * d.imag());
+    };
+    if constexpr (std::is_same_v<real_of<T>, float>) {
+      return static_cast<T>(quotient(x, d));
+    } else {
+      // Products of two such numbers, and their sums, are normal numbers.
+      constexpr double small = 0x1p-500, large = 0x1p500;
+      const auto size_of = [](T z) { return std::max(std::abs(z.real()), std::abs(z.imag())); };
+      const double above = size_of(x), below = size_of(d);
+      if (below > small && below < large && above < large && (above > small || above == 0))
+        return quotient(x, d);
+
+      // Powers of two scale exactly.
+      const auto exponent = [](double size) {
+        return size > 0 && std::isfinite(size) ? std::ilogb(size) : 0;
+      };
+      const auto scaled = [](T z, int by) { return T(std::scalbn(z.real(), by), std::scalbn(z.imag(), by)); };
+      const int up = exponent(above), down = exponent(below);
+      return scaled(quotient(scaled(x, -up), scaled(d, -down)), up - down);
+    }
+  }
+}
+
+}  // namespace ozr::tembrix

@@ -1,0 +1,376 @@
+// The substitutions with a supernodal factor: the one algorithm behind every solve of both libraries. With P
+// the rows below a supernode's diagonal block, V the U beside it, r their rows, and ' the transpose (for
+// Hermitian factors the conjugate one):
+//
+//                   forward                                  diagonal   backward
+//   Cholesky        solve L; x(r) -= P x                                x -= P' x(r); solve L'
+//   1 x 1 pivots    interchange; solve unit L; x(r) -= P x   x / D      x -= P' x(r); solve unit L'; undo
+//   Bunch-Kaufman   kernel; x(r) -= P x                      kernel     x -= P' x(r); kernel
+//   LU              interchange; solve unit L; x(r) -= P x              x -= V' x(r); solve U; undo columns
+//   LU transposed   interchange columns; solve U'; x(r) -= V x          x -= P' x(r); solve unit L'; undo
+//   rows
+//
+// The factor is never written: a solve with its conjugate conjugates the vectors before and after. Nothing
+// here has state or allocates. Steps take one panel, sweeps a range of anything that has `panel(s)`; both
+// answer the first status of a kernel that is not 0.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <utility>
+
+#include "common/core/blas.h"
+#include "common/core/bunch_kaufman.h"
+#include "common/operation.h"
+#include "common/tembrix/factor_view.h"
+#include "common/tembrix/scalars.h"
+
+namespace ozr::tembrix {
+
+enum class factor_kind { cholesky, diagonal_pivots, bunch_kaufman, lu };
+
+struct factor_form {
+  factor_kind kind;
+  bool hermitian = false;
+
+  constexpr bool has_diagonal_step() const {
+    return kind == factor_kind::diagonal_pivots || kind == factor_kind::bunch_kaufman;
+  }
+  constexpr int sign() const { return hermitian ? -1 : 1; }
+  friend constexpr bool operator==(const factor_form&, const factor_form&) = default;
+};
+
+// From the words of an argument list: `kind` 2 is indefinite, `sign` 1 symmetric.
+constexpr factor_form form_of_flags(bool unsymmetric, std::int64_t kind, bool row_interchanges,
+                                    std::int64_t sign) {
+  if (unsymmetric) return {factor_kind::lu};
+  if (kind != 2) return {factor_kind::cholesky, sign != 1};
+  return {row_interchanges ? factor_kind::diagonal_pivots : factor_kind::bunch_kaufman, sign != 1};
+}
+
+// Whether the word of the control array asks for pivots of 1 x 1.
+constexpr bool plain_pivots(std::int64_t pivoting) { return pivoting == 0 || pivoting == 2; }
+
+constexpr factor_form form_of_type(std::int64_t matrix_type, std::int64_t pivoting) {
+  const bool definite = matrix_type == 2 || matrix_type == 4,
+             hermitian = matrix_type == 4 || matrix_type == -4;
+  return form_of_flags(matrix_type == 11 || matrix_type == 13, definite ? 0 : 2, plain_pivots(pivoting),
+                       hermitian ? -1 : 1);
+}
+
+// What the sweeps must do to solve with A (`op` 0), its conjugate transpose (2) or its transpose (any other).
+constexpr operation solve_operation(factor_form form, std::int64_t op) {
+  if (op == 0) return operation::plain;
+  if (form.kind == factor_kind::lu) return op == 2 ? operation::conj_transposed : operation::transposed;
+  return form.hermitian == (op == 2) ? operation::plain : operation::conjugated;
+}
+
+// The same code from that of the control array and the factor record, which have 1 and 2 the other way round.
+constexpr std::int64_t op_of_control(std::int64_t word) { return word == 1 ? 2 : word == 2 ? 1 : word; }
+
+// Columns of right-hand sides in the factor's order.
+template <class T>
+struct vectors {
+  T* values;
+  std::int64_t ld;
+  std::int64_t count = 1;
+
+  T* column(std::int64_t j) const { return values + j * ld; }
+  vectors from_row(std::int64_t row) const { return {values + row, ld, count}; }
+  vectors columns(range which) const { return {column(which.begin), ld, which.size()}; }
+};
+
+// Takes the forward updates of the rows from `first_row` on in place of x: that of a row is subtracted from
+// values[row - origin + column * ld].
+template <class T>
+struct spill_target {
+  std::int64_t first_row = std::numeric_limits<std::int64_t>::max();
+  T* values = nullptr;
+  std::int64_t origin = 0;
+  std::int64_t ld = 0;
+};
+
+template <class T>
+void conjugate_rows(vectors<T> x, range rows) {
+  if constexpr (is_complex<T>) {
+    for (std::int64_t j = 0; j < x.count; ++j) {
+      T* const column = x.column(j);
+      for (std::int64_t i = rows.begin; i < rows.end; ++i) column[i] = std::conj(column[i]);
+    }
+  }
+}
+
+// Applies or undoes the interchanges of one diagonal block on its own rows of x. Plain pivots exchange row k
+// with the row that entry k names, for all but the last; Bunch-Kaufman pivots are those of sytrf.
+template <class T, class Int>
+void interchange(const Int* pivots, std::int64_t width, bool plain, bool undo, vectors<T> x) {
+  const std::int64_t entries = plain ? width - 1 : width;
+  for (std::int64_t j = 0; j < x.count; ++j) {
+    T* const rows = x.column(j);
+    // Of a block of 2 x 2 only the second row is exchanged.
+    if (undo) {
+      for (std::int64_t k = entries - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2)
+        std::swap(rows[k], rows[std::abs(pivots[k]) - 1]);
+    } else {
+      for (std::int64_t k = 0; k < entries; ++k) {
+        const Int pivot = pivots[k];
+        if (pivot < 0) ++k;
+        std::swap(rows[k], rows[std::abs(pivot) - 1]);
+      }
+    }
+  }
+}
+
+namespace detail {
+
+// For one column and fewer columns of the factor than these, plain loops beat the call of a kernel.
+inline constexpr std::int64_t gemv_from_width = 5;
+inline constexpr std::int64_t triangle_strip = 20;
+
+// y = beta y - op(A) x for an A of rows x columns; beta is 0 or 1.
+template <class T>
+void subtract_product(transpose trans, std::int64_t rows, std::int64_t columns, const T* a, std::int64_t lda,
+                      vectors<T> x, T beta, vectors<T> y) {
+  if (x.count > 1) {
+    const bool plain = trans == transpose::no;
+    core::gemm(trans, transpose::no, plain ? rows : columns, x.count, plain ? columns : rows, T(-1), a, lda,
+               x.values, x.ld, beta, y.values, y.ld);
+  } else if (columns >= gemv_from_width) {
+    core::gemv(trans, rows, columns, T(-1), a, lda, x.values, 1, beta, y.values, 1);
+  } else if (trans == transpose::no) {
+    if (beta == T(0)) std::fill_n(y.values, rows, T(0));
+    for (std::int64_t j = 0; j < columns; ++j, a += lda) {
+      const T known = x.values[j];
+      for (std::int64_t i = 0; i < rows; ++i) y.values[i] -= a[i] * known;
+    }
+  } else {
+    const int sign = trans == transpose::conjugate ? -1 : 1;
+    for (std::int64_t j = 0; j < columns; ++j, a += lda) {
+      T sum = beta == T(0) ? T(0) : y.values[j];
+      for (std::int64_t i = 0; i < rows; ++i) sum -= mirror(a[i], sign) * x.values[i];
+      y.values[j] = sum;
+    }
+  }
+}
+
+// x = op(A)^-1 x for a triangle of A. One column goes in strips, since trsm would first copy the triangle.
+template <class T>
+void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t order, const T* a,
+                    std::int64_t lda, vectors<T> x) {
+  if (x.count > 1)
+    return core::trsm(side::left, half, trans, diag, order, x.count, T(1), a, lda, x.values, x.ld);
+  const bool lower = half == triangle::lower, by_columns = trans == transpose::no, down = lower == by_columns;
+  const int sign = trans == transpose::conjugate ? -1 : 1;
+  T* const y = x.values;
+  for (std::int64_t done = 0; done < order; done += triangle_strip) {
+    const std::int64_t width = std::min(triangle_strip, order - done);
+    const std::int64_t begin = down ? done : order - done - width, end = begin + width;
+    // The rows of the strip's columns that lie outside its own triangle.
+    const range beside = lower ? range{end, order} : range{0, begin};
+    const T* const rest = a + beside.begin + begin * lda;
+    if (!by_columns && !beside.empty()) {
+      subtract_product(trans, beside.size(), width, rest, lda, x.from_row(beside.begin), T(1),
+                       x.from_row(begin));
+    }
+    for (std::int64_t k = 0; k < width; ++k) {
+      const std::int64_t j = down ? begin + k : end - 1 - k;
+      const T* const column = a + j * lda;
+      const range off = lower ? range{j + 1, end} : range{begin, j};
+      T value = y[j];
+      if (!by_columns) {
+        for (std::int64_t i = off.begin; i < off.end; ++i) value -= mirror(column[i], sign) * y[i];
+      }
+      if (diag == diagonal::stored) value = divide(value, mirror(column[j], sign));
+      y[j] = value;
+      if (by_columns) {
+        for (std::int64_t i = off.begin; i < off.end; ++i) y[i] -= column[i] * value;
+      }
+    }
+    if (by_columns && !beside.empty()) {
+      subtract_product(trans, beside.size(), width, rest, lda, x.from_row(begin), T(1),
+                       x.from_row(beside.begin));
+    }
+  }
+}
+
+template <class T, class Int>
+std::int64_t bunch_kaufman(core::bunch_kaufman_piece piece, const panel<const T, Int>& p, factor_form form,
+                           vectors<T> own) {
+  return core::bunch_kaufman_solve(piece, form.hermitian, p.width, own.count, p.diagonal, p.height,
+                                   p.row_pivots, own.values, own.ld);
+}
+
+template <class T>
+constexpr transpose adjoint(factor_form form) {
+  return is_complex<T> && form.hermitian ? transpose::conjugate : transpose::yes;
+}
+
+}  // namespace detail
+
+// `transposed` matters for LU alone. `scratch` holds p.below() values for each column of x.
+template <class T, class Int>
+std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
+                          T* scratch, const spill_target<T>& spill = {}) {
+  if (p.width == 0 || x.count < 1) return 0;
+  const vectors<T> own = x.from_row(p.first_row);
+  const bool with_u = transposed && form.kind == factor_kind::lu;
+  std::int64_t status = 0;
+  if (form.kind == factor_kind::bunch_kaufman) {
+    status = detail::bunch_kaufman(core::bunch_kaufman_piece::forward, p, form, own);
+  } else if (with_u) {
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, own);
+    detail::solve_triangle(triangle::upper, transpose::yes, diagonal::stored, p.width, p.diagonal, p.height,
+                           own);
+  } else {
+    const bool unit = form.kind != factor_kind::cholesky;
+    if (unit) interchange(p.row_pivots, p.width, true, false, own);
+    detail::solve_triangle(triangle::lower, transpose::no, unit ? diagonal::unit : diagonal::stored, p.width,
+                           p.diagonal, p.height, own);
+  }
+  if (p.below() == 0) return status;
+
+  const vectors<T> update{scratch, p.below(), x.count};
+  detail::subtract_product(transpose::no, p.below(), p.width, with_u ? p.upper : p.lower(),
+                           with_u ? p.below() : p.height, own, T(0), update);
+  for (std::int64_t j = 0; j < x.count; ++j) {
+    T* const column = x.column(j);
+    const T* const change = update.column(j);
+    p.for_each_row_below([&](std::int64_t place, std::int64_t row) {
+      (row < spill.first_row ? column[row] : spill.values[row - spill.origin + j * spill.ld]) +=
+          change[place];
+    });
+  }
+  return status;
+}
+
+// Does nothing for factors without a D.
+template <class T, class Int>
+std::int64_t diagonal_step(const panel<const T, Int>& p, factor_form form, vectors<T> x) {
+  if (!form.has_diagonal_step()) return 0;
+  const vectors<T> own = x.from_row(p.first_row);
+  if (form.kind == factor_kind::bunch_kaufman) {
+    return detail::bunch_kaufman(core::bunch_kaufman_piece::diagonal, p, form, own);
+  }
+  for (std::int64_t j = 0; j < x.count; ++j) {
+    T* const column = own.column(j);
+    for (std::int64_t k = 0; k < p.width; ++k) {
+      const T d = p.diagonal[k + k * p.height];
+      column[k] = form.hermitian ? column[k] / std::real(d) : divide(column[k], d);
+    }
+  }
+  return 0;
+}
+
+template <class T, class Int>
+std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
+                           T* scratch) {
+  if (p.width == 0 || x.count < 1) return 0;
+  const vectors<T> own = x.from_row(p.first_row);
+  const bool with_u = !transposed && form.kind == factor_kind::lu;
+  const transpose trans = detail::adjoint<T>(form);
+  if (p.below() > 0) {
+    const vectors<T> known{scratch, p.below(), x.count};
+    for (std::int64_t j = 0; j < x.count; ++j) {
+      const T* const column = x.column(j);
+      T* const packed = known.column(j);
+      p.for_each_row_below([&](std::int64_t place, std::int64_t row) { packed[place] = column[row]; });
+    }
+    detail::subtract_product(trans, p.below(), p.width, with_u ? p.upper : p.lower(),
+                             with_u ? p.below() : p.height, known, T(1), own);
+  }
+
+  if (form.kind == factor_kind::bunch_kaufman) {
+    return detail::bunch_kaufman(core::bunch_kaufman_piece::backward, p, form, own);
+  }
+  if (with_u) {
+    detail::solve_triangle(triangle::upper, transpose::no, diagonal::stored, p.width, p.diagonal, p.height,
+                           own);
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, own);
+  } else {
+    const bool unit = form.kind != factor_kind::cholesky;
+    detail::solve_triangle(triangle::lower, trans, unit ? diagonal::unit : diagonal::stored, p.width,
+                           p.diagonal, p.height, own);
+    if (unit) interchange(p.row_pivots, p.width, true, true, own);
+  }
+  return 0;
+}
+
+// Keeps the first status that is not 0.
+constexpr void keep_first(std::int64_t& status, std::int64_t next) {
+  if (status == 0) status = next;
+}
+
+// `scratch` holds most_rows_below(of) values for each column of x.
+template <class Factor, class T>
+std::int64_t forward(const Factor& factor, factor_form form, bool transposed, supernode_range of,
+                     vectors<T> x, T* scratch, const spill_target<T>& spill = {}) {
+  std::int64_t status = 0;
+  for (std::int64_t s = of.first; s <= of.last; ++s) {
+    keep_first(status, forward_step(factor.panel(s).read_only(), form, transposed, x, scratch, spill));
+  }
+  return status;
+}
+
+template <class Factor, class T>
+std::int64_t solve_diagonal(const Factor& factor, factor_form form, supernode_range of, vectors<T> x) {
+  std::int64_t status = 0;
+  for (std::int64_t s = of.first; s <= of.last && form.has_diagonal_step(); ++s) {
+    keep_first(status, diagonal_step(factor.panel(s).read_only(), form, x));
+  }
+  return status;
+}
+
+template <class Factor, class T>
+std::int64_t backward(const Factor& factor, factor_form form, bool transposed, supernode_range of,
+                      vectors<T> x, T* scratch) {
+  std::int64_t status = 0;
+  for (std::int64_t s = of.last; s >= of.first; --s) {
+    keep_first(status, backward_step(factor.panel(s).read_only(), form, transposed, x, scratch));
+  }
+  return status;
+}
+
+// The seam between two stages of a factor with a D. Inside a call the rows of each supernode stand as its
+// pivots put them, between calls they don't: so the interchanges are undone when only the stage before the
+// seam runs in this call, and applied when only the stage after it does.
+template <class T, class Int>
+void convert(const factor_shape<Int>& shape, const Int* pivots, factor_form form, bool before_runs,
+             bool after_runs, supernode_range of, vectors<T> x) {
+  if (!form.has_diagonal_step() || before_runs == after_runs) return;
+  for (std::int64_t s = of.first; s <= of.last; ++s) {
+    const range own = shape.rows_of({s, s});
+    interchange(pivots + own.begin, own.size(), form.kind == factor_kind::diagonal_pivots, before_runs,
+                x.from_row(own.begin));
+  }
+}
+
+// Which steps a call runs; stages outside the four run none.
+struct solve_steps {
+  bool forward, diagonal, backward;
+};
+constexpr solve_steps steps_of(std::int64_t which) {
+  const bool whole = which == stage::whole;
+  return {whole || which == stage::forward, whole || which == stage::diagonal,
+          whole || which == stage::backward};
+}
+
+// A stage of the solve, or all of it, over a range on the calling thread. Stages 1, 2 and 3, each on the
+// result of the one before, give the whole.
+template <class T, class Int>
+std::int64_t solve_stage(const factor_view<const T, Int>& factor, factor_form form, operation op,
+                         std::int64_t which, supernode_range of, vectors<T> x, T* scratch) {
+  const solve_steps runs = steps_of(which);
+  const range rows{0, factor.order()};
+  std::int64_t status = 0;
+  if (conjugates(op)) conjugate_rows(x, rows);
+  if (runs.forward) keep_first(status, forward(factor, form, transposes(op), of, x, scratch));
+  convert(factor, factor.row_pivots, form, runs.forward, runs.diagonal, of, x);
+  if (runs.diagonal) keep_first(status, solve_diagonal(factor, form, of, x));
+  convert(factor, factor.row_pivots, form, runs.diagonal, runs.backward, of, x);
+  if (runs.backward) keep_first(status, backward(factor, form, transposes(op), of, x, scratch));
+  if (conjugates(op)) conjugate_rows(x, rows);
+  return status;
+}
+
+}  // namespace ozr::tembrix

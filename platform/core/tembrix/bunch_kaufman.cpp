@@ -1,0 +1,94 @@
+// The solve with a block L D L' of Bunch-Kaufman pivots, cut in three. A positive pivot entry is a block of
+// 1 x 1 and names the row that it was exchanged with; a block of 2 x 2 has the negated row of its second one
+// twice. Interchanges alternate with the columns of L, so the forward piece leaves the rows in their final
+// order, and undoing and redoing all interchanges between two pieces changes nothing.
+#include "common/core/bunch_kaufman.h"
+
+#include <utility>
+
+#include "common/tembrix/scalars.h"
+#include "ozr/types.h"
+
+namespace ozr_core::tembrix {
+namespace {
+
+using ozr::tembrix::divide;
+using ozr::tembrix::mirror;
+
+template <class T, class Int, int sign>
+struct pivoted_block {
+  int64_t order;
+  const T* values;
+  int64_t ld;
+  const Int* pivots;
+
+  const T* column(int64_t k) const { return values + k * ld; }
+  // The diagonal of a Hermitian block is real, whatever is stored.
+  T diagonal(int64_t k) const { return sign < 0 ? T(std::real(column(k)[k])) : column(k)[k]; }
+
+  void forward(T* __restrict x) const {
+    for (int64_t k = 0; k < order;) {
+      const int64_t end = k + (pivots[k] > 0 ? 1 : 2);
+      std::swap(x[end - 1], x[std::abs(pivots[k]) - 1]);
+      for (; k < end; ++k) {
+        const T* const l = column(k);
+        const T known = x[k];
+        for (int64_t i = end; i < order; ++i) x[i] -= l[i] * known;
+      }
+    }
+  }
+
+  void solve_diagonal(T* x) const {
+    for (int64_t k = 0; k < order; ++k) {
+      if (pivots[k] > 0) {
+        x[k] = divide(x[k], diagonal(k));
+        continue;
+      }
+      // Scaled by the entry off the diagonal, which is the large one of such a block.
+      const T below = column(k)[k + 1], above = mirror(below, sign);
+      const T first = divide(diagonal(k), above), second = divide(diagonal(k + 1), below);
+      const T x_first = divide(x[k], above), x_second = divide(x[k + 1], below);
+      const T determinant = first * second - T(1);
+      x[k] = divide(second * x_first - x_second, determinant);
+      x[++k] = divide(first * x_second - x_first, determinant);
+    }
+  }
+
+  void backward(T* x) const {
+    for (int64_t end = order; end > 0;) {
+      const int64_t begin = end - (pivots[end - 1] > 0 ? 1 : 2);
+      for (int64_t k = begin; k < end; ++k) {
+        const T* const l = column(k);
+        T sum = 0;
+        for (int64_t i = end; i < order; ++i) sum += mirror(l[i], sign) * x[i];
+        x[k] -= sum;
+      }
+      std::swap(x[end - 1], x[std::abs(pivots[end - 1]) - 1]);
+      end = begin;
+    }
+  }
+};
+
+}  // namespace
+
+#define OZR_EXPORT_PIECE(name, T, Int, sign, ...)                                                     \
+  extern "C" OZR_API void name(const char*, const Int* order, const Int* columns, const T* values,    \
+                               const Int* ld, const Int* pivots, T* b, const Int* ldb, Int* status) { \
+    const pivoted_block<T, Int, sign> block{*order, values, *ld, pivots};                             \
+    for (int64_t j = 0; j < *columns; ++j) {                                                          \
+      T* const x = b + j * *ldb;                                                                      \
+      __VA_ARGS__;                                                                                    \
+    }                                                                                                 \
+    *status = 0;                                                                                      \
+  }
+#define OZR_EXPORT_PIECES(family, T, Int, sign)                                                \
+  OZR_EXPORT_PIECE(ozr_pds_##family##_bklfw_noscal_tembrix, T, Int, sign, block.forward(x))    \
+  OZR_EXPORT_PIECE(ozr_pds_##family##_bkl_scal_tembrix, T, Int, sign, block.solve_diagonal(x)) \
+  OZR_EXPORT_PIECE(ozr_pds_##family##_bklbw_tembrix, T, Int, sign, block.backward(x))
+#define OZR_EXPORT_BUNCH_KAUFMAN(mark, Int, R)             \
+  OZR_EXPORT_PIECES(mark##dsytrs, R, Int, 1)               \
+  OZR_EXPORT_PIECES(mark##zsytrs, std::complex<R>, Int, 1) \
+  OZR_EXPORT_PIECES(mark##zhetrs, std::complex<R>, Int, -1)
+OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT_BUNCH_KAUFMAN)
+
+}  // namespace ozr_core::tembrix

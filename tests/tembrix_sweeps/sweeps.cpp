@@ -1,0 +1,106 @@
+#include "common/tembrix/sweeps.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/supernodal.h"
+
+namespace ozr::test {
+namespace {
+
+using namespace tembrix;
+
+template <class Build>
+struct Sweeps : testing::Test {};
+TYPED_TEST_SUITE(Sweeps, all_builds);
+
+template <class T, class Int>
+void solve(const supernodal_factor<T, Int>& factor, int op, int stage, matrix<T>& x) {
+  const auto view = factor.view();
+  std::vector<T> scratch(view.most_rows_below(view.all()) * x.columns, not_a_number<T>());
+  EXPECT_EQ(solve_stage(view, factor.form, solve_operation(factor.form, op), stage, view.all(),
+                        vectors<T>{x.data(), x.ld, x.columns}, scratch.data()),
+            0);
+}
+
+// All numbers are whole, so that the solution comes back exactly.
+TYPED_TEST(Sweeps, SolveWithAnyValidFactorWholeAndByStages) {
+  using T = typename TypeParam::element;
+  using Int = typename TypeParam::integer;
+  for (const factor_form form : factor_forms<T>()) {
+    for (const auto& [block, widest] : {std::pair{1, 4}, {1, 50}, {3, 4}, {variable_blocks, 6}}) {
+      const auto factor = supernodal_factor<T, Int>::random(
+          supernodal_structure<Int>::random(9, widest, block, widest), form, 5);
+      const matrix<T> a = factor.product();
+      for (const int code : {0, 1, 2}) {
+        for (const int columns : {1, 3}) {
+          SCOPED_TRACE(testing::Message() << "kind " << int(form.kind) << " hermitian " << form.hermitian
+                                          << " block " << block << " op " << code << " columns " << columns);
+          const matrix<T> solution = whole_matrix<T>(a.rows, columns, 7);
+          matrix<T> whole(a.rows, columns);
+          add_product(T(1), op("NTC"[code], a), solution, T(0), whole);
+          matrix<T> staged = whole;
+          solve(factor, code, stage::whole, whole);
+          EXPECT_TRUE(close(whole.values, solution.values, 0));
+          for (const int part : {stage::forward, stage::diagonal, stage::backward})
+            solve(factor, code, part, staged);
+          EXPECT_TRUE(close(staged.values, solution.values, 0));
+        }
+      }
+    }
+  }
+}
+
+TEST(Sweeps, UpdatesBehindARangeGoToTheSpillTarget) {
+  const auto factor = supernodal_factor<double, int>::random(supernodal_structure<int>::random(12, 4, 2, 3),
+                                                             {factor_kind::lu}, 1);
+  const auto view = factor.view();
+  const supernode_range leaves{1, 7};
+  const std::int64_t n = view.order(), end = view.rows_of(leaves).end;
+  const matrix<double> b = whole_matrix<double>(n, 2, 4);
+  matrix<double> direct = b, own = b, spilt(n - end, 2);
+  std::vector<double> scratch(2 * n);
+  forward(view, factor.form, false, leaves, vectors<double>{direct.data(), b.ld, 2}, scratch.data());
+  forward(view, factor.form, false, leaves, vectors<double>{own.data(), b.ld, 2}, scratch.data(),
+          {end, spilt.data(), end, spilt.ld});
+  EXPECT_FALSE(close(own.values, direct.values, 0));
+  spilt.for_each([&](auto i, auto j, double change) {
+    EXPECT_EQ(own(end + i, j), b(end + i, j));
+    own(end + i, j) += change;
+  });
+  EXPECT_TRUE(close(own.values, direct.values, 0));
+}
+
+TEST(Sweeps, InterchangesByHand) {
+  const struct {
+    std::vector<int> pivots;
+    bool plain;
+    std::vector<double> applied;
+  } cases[] = {{{2, 2, 1}, true, {2, 1, 3}},  // the last entry doesn't count
+               {{3, 3, 3}, true, {3, 1, 2}},
+               {{-3, -3, 4, 4}, false, {1, 3, 4, 2}},
+               {{-2, -2}, false, {1, 2}}};
+  for (const auto& [pivots, plain, applied] : cases) {
+    std::vector<double> x{1, 2, 3, 4};
+    x.resize(pivots.size());
+    const std::vector<double> before = x;
+    interchange(pivots.data(), x.size(), plain, false, vectors<double>{x.data(), 4});
+    EXPECT_EQ(x, applied);
+    interchange(pivots.data(), x.size(), plain, true, vectors<double>{x.data(), 4});
+    EXPECT_EQ(x, before);
+  }
+}
+
+TEST(Scalars, QuotientsKeepTheRange) {
+  using z = std::complex<double>;
+  using c = std::complex<float>;
+  for (const double size : {0x1p-1060, 0x1p-600, 1.0, 0x1p600, 0x1p1019}) {
+    EXPECT_EQ(divide(z(-5, 10) * size, z(3, 4) * size), z(1, 2)) << size;
+  }
+  EXPECT_EQ(divide(z(-5, 10) * 0x1p300, z(3, 4) * 0x1p-700), z(1, 2) * 0x1p1000);
+  for (const float size : {0x1p-140f, 1.f, 0x1p123f})
+    EXPECT_EQ(divide(c(-5, 10) * size, c(3, 4) * size), c(1, 2));
+  EXPECT_FALSE(std::isfinite(divide(z(1, 1), z(0, 0)).real()));
+}
+
+}  // namespace
+}  // namespace ozr::test
