@@ -1,0 +1,31 @@
+// The entries of a Cholesky factor, counted on several threads from the graph, its order and its tree.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "common/sparse/row_view.h"
+
+namespace ozr::tembrix {
+
+// Every part has two arrays as long as the matrix: their memory limits the parts, and so does adding them up.
+constexpr std::int64_t counting_parts(std::int64_t cores, std::int64_t n) {
+  constexpr std::int64_t most_elements = 64'000'000, most_parts = 16;
+  std::int64_t parts = std::max<std::int64_t>(cores, 1);
+  while (parts > 1 && n > most_elements / parts) parts /= 2;
+  return std::min({parts, most_parts, n});
+}
+
+// All contents count from the graph's base.
+template <class Int>
+struct ordered_graph {
+  sparse::row_view<Int> graph;
+  const Int *perm, *iperm, *parent;
+};
+
+// Answers the entries in all, or a negative status. Row counts leave the diagonal out, column counts don't.
+template <class Int>
+std::int64_t count_factor(const ordered_graph<Int>& ordered, std::int64_t cores, Int* row_counts,
+                          Int* column_counts);
+
+}  // namespace ozr::tembrix
