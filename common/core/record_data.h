@@ -9,7 +9,8 @@
 namespace ozr::core {
 
 enum class record_data : std::int32_t {
-  // `graph_columns` for `off_diagonal_count` entries. With several ranks also `value_offsets`, for as many and
+  // `graph_columns` for `off_diagonal_count` entries. With several ranks also `value_offsets`, for as many
+  // and
   // the local rows.
   graph = -1002,
   row_lists = -1011,     // `row_indices`
@@ -25,13 +26,13 @@ using record_allocator = std::int32_t (*)(tembrix::pds_factor_record<Int>*, reco
 template <class Int, class R>
 struct record_allocators;
 
-#define OZR_DECLARE(b, Int, R)                                                                            \
+#define OZR_DECLARE(b, Int, R)                                                                               \
   extern "C" std::int32_t core_ozr_pds_##b##pds_f_alloc_data(tembrix::pds_factor_record<Int>*, record_data); \
-  extern "C" std::int32_t core_ozr_cpds_##b##f_alloc_data(tembrix::pds_factor_record<Int>*, record_data); \
-  template <>                                                                                             \
-  struct record_allocators<Int, R> {                                                                      \
-    static constexpr record_allocator<Int> in_core = core_ozr_pds_##b##pds_f_alloc_data;                  \
-    static constexpr record_allocator<Int> distributed = core_ozr_cpds_##b##f_alloc_data;                 \
+  extern "C" std::int32_t core_ozr_cpds_##b##f_alloc_data(tembrix::pds_factor_record<Int>*, record_data);    \
+  template <>                                                                                                \
+  struct record_allocators<Int, R> {                                                                         \
+    static constexpr record_allocator<Int> in_core = core_ozr_pds_##b##pds_f_alloc_data;                     \
+    static constexpr record_allocator<Int> distributed = core_ozr_cpds_##b##f_alloc_data;                    \
   };
 OZR_FOR_TEMBRIX_BUILDS(OZR_DECLARE)
 #undef OZR_DECLARE

@@ -65,8 +65,11 @@ R round_up(std::int64_t size) {
   }
 }
 
-// Writes a text without conversions to standard output.
-inline void print(const char* text) { core_ozr_serv_printf_s(text); }
+// Writes to standard output, as printf does.
+template <class... Arguments>
+void print(const char* format, Arguments... arguments) {
+  core_ozr_serv_printf_s(format, arguments...);
+}
 
 // Gives back a product kernel that the core generated, or null.
 inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }

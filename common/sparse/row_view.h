@@ -75,4 +75,20 @@ struct row_view {
   }
 };
 
+// Goes through two sorted rows in the order of columns. Entries of B join the entry of A that was visited
+// last when they have its column.
+template <class I, class VisitA, class VisitB, class Join>
+void merge_rows(const row_view<I>& a, const row_view<I>& b, std::int64_t row, const VisitA& visit_a,
+                const VisitB& visit_b, const Join& join) {
+  std::int64_t q = b.begin(row);
+  const std::int64_t q_end = b.end(row);
+  for (std::int64_t p = a.begin(row), p_end = a.end(row); p < p_end; ++p) {
+    const std::int64_t column = a.column(p);
+    for (; q < q_end && b.column(q) < column; ++q) visit_b(q);
+    visit_a(p);
+    for (; q < q_end && b.column(q) == column; ++q) join(q);
+  }
+  for (; q < q_end; ++q) visit_b(q);
+}
+
 }  // namespace ozr::sparse

@@ -15,12 +15,13 @@ inline constexpr std::int32_t not_definite = -4;
 }  // namespace step_status
 
 // A step that finds all in the record and answers a status. Contents count from 0. An array that a step
-// "makes" is counted (record_memory.h) and replaces the counted one in its field; the others are the caller's.
+// "makes" is counted (record_memory.h) and replaces the counted one in its field; the others are the
+// caller's.
 //
 // ozr_pds_{b}pds_create_pattern_for_metis_omp: the graph of A + A' without the diagonal.
-//   Reads dimension n, local_rows n, first_local_row 0, last_local_row n - 1, process_count 1, both_triangles,
-//   input_row_starts and input_columns (ascending, without repeats).
-//   Fills off_diagonal_count; n + 1 entries of graph_row_starts, graph_row_starts_copy, full_row_starts and
+//   Reads dimension n, local_rows n, first_local_row 0, last_local_row n - 1, process_count 1,
+//   both_triangles, input_row_starts and input_columns (ascending, without repeats). Fills
+//   off_diagonal_count; n + 1 entries of graph_row_starts, graph_row_starts_copy, full_row_starts and
 //   transposed_row_starts; transposed_rows (one for each entry); 2 of process_ranges and process_prefix; n of
 //   process_work and supernode_words. Makes graph_columns and, with both triangles, graph_row_starts.
 // ozr_pds_{b}pds_create_vbsr_omp: joins similar rows to blocks and puts their graph in the place of that one.
@@ -32,10 +33,11 @@ inline constexpr std::int32_t not_definite = -4;
 //   tree_parent (by positions). Fills column_counts.
 // ozr_pds_{b}pds_create_full_ja_omp: after the switch to blocks, the columns of all rows in the order of
 //   scalar_perm. Makes full_pattern.
-// ozr_pds_{b}pds_copy_a2l_value_omp_{f}: with vbsr_marker, the input's rows as dense blocks. Makes value_storage.
-// ozr_pds_{b}pds_fwd_perm_sol_{f}, ozr_pds_{b}pds_bwd_perm_sol_{f}: rhs into work_vector, and that into solution
-//   (rhs with position 5). They read rank, nrhs, positions 5 and 30, trailing_size, and dimension, perm, iperm
-//   or, with vbsr_marker, saved_dimension, scalar_perm, scalar_iperm.
+// ozr_pds_{b}pds_copy_a2l_value_omp_{f}: with vbsr_marker, the input's rows as dense blocks. Makes
+// value_storage. ozr_pds_{b}pds_fwd_perm_sol_{f}, ozr_pds_{b}pds_bwd_perm_sol_{f}: rhs into work_vector, and
+// that into solution
+//   (rhs with position 5). They read rank, nrhs, positions 5 and 30, trailing_size, and dimension, perm,
+//   iperm or, with vbsr_marker, saved_dimension, scalar_perm, scalar_iperm.
 template <class Int>
 using record_step = std::int32_t (*)(pds_factor_record<Int>*);
 
@@ -47,23 +49,25 @@ using adjacency_step = Int (*)(const Int* n, const void*, const void*, const voi
                                const Int* ia, const Int* ja, const void*, Int* row_start, Int* neighbours,
                                Int* work, const Int* symmetry);
 
-// ozr_pds_{w}lnnt_tembrix: the entries of L by rows (without the diagonal), by columns and in all, on all cores.
+// ozr_pds_{w}lnnt_tembrix: the entries of L by rows (without the diagonal), by columns and in all, on all
+// cores.
 template <class Int>
-using factor_counts_step = void (*)(const Int* n, const Int* row_start, const Int* neighbours, const Int* perm,
-                                    const Int* iperm, const Int* parent, std::int64_t* total, Int* row_counts,
-                                    Int* column_counts, const void*, Int* error);
+using factor_counts_step = void (*)(const Int* n, const Int* row_start, const Int* neighbours,
+                                    const Int* perm, const Int* iperm, const Int* parent, std::int64_t* total,
+                                    Int* row_counts, Int* column_counts, const void*, Int* error);
 
-// ozr_pds_{w}invs_perm_mod_tembrix: for each column of L the entries of an upper triangle (diagonal first) that
-// belong there. `target` is the position in the factor, negated where the input holds the entry transposed;
-// `source` that in ja; `input_row` is written with `wants_rows`. These have an element for each entry,
-// `column_start` and `pattern_start` n + 1, `work` n, the other two pattern arrays one for each entry of both
-// triangles.
+// ozr_pds_{w}invs_perm_mod_tembrix: for each column of L the entries of an upper triangle (diagonal first)
+// that belong there. `target` is the position in the factor, negated where the input holds the entry
+// transposed; `source` that in ja; `input_row` is written with `wants_rows`. These have an element for each
+// entry, `column_start` and `pattern_start` n + 1, `work` n, the other two pattern arrays one for each entry
+// of both triangles.
 template <class Int>
 using entry_map_step = void (*)(const Int* n, const Int* ia, const Int* ja, const Int* perm, const Int* iperm,
                                 const Int* supernode_count, const Int* supernode_first_column, const void*,
                                 const std::int64_t* row_index_start, const Int* row_indices,
                                 const std::int64_t* lower_pointer, Int* source, Int* pattern_start,
                                 Int* pattern_columns, Int* pattern_source, Int* work, void*, void*,
-                                Int* column_start, std::int64_t* target, Int* input_row, const Int* wants_rows);
+                                Int* column_start, std::int64_t* target, Int* input_row,
+                                const Int* wants_rows);
 
 }  // namespace ozr::tembrix

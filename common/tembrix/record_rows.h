@@ -25,7 +25,9 @@ struct record_rows {
 
   std::int64_t full_length(std::int64_t row) const { return full_row_starts[row + 1] - full_row_starts[row]; }
   // Where one of this rank's rows starts when they all are full.
-  std::int64_t full_start(std::int64_t row) const { return full_row_starts[row] - full_row_starts[own.begin]; }
+  std::int64_t full_start(std::int64_t row) const {
+    return full_row_starts[row] - full_row_starts[own.begin];
+  }
   range rows_of_rank(int rank) const { return {process_prefix[rank], process_prefix[rank + 1]}; }
   bool has_column(std::int64_t column) const { return column >= 0 && column < n; }
 };
@@ -46,15 +48,16 @@ record_rows<Int> plain_rows(const pds_factor_record<Int>& record) {
 
 template <class Int>
 record_rows<Int> saved_rows(const pds_factor_record<Int>& record) {
-  return {record.saved_dimension,
-          {record.saved_first_local_row, std::int64_t{record.saved_first_local_row} + record.saved_local_rows},
-          {record.saved_local_rows, record.saved_dimension, 0, record.input_row_starts, record.input_columns},
-          record.saved_full_row_starts,
-          record.saved_process_prefix,
-          record.scalar_perm,
-          record.scalar_iperm,
-          record.vbsr_row_owner,
-          record.vbsr_point_start};
+  return {
+      record.saved_dimension,
+      {record.saved_first_local_row, std::int64_t{record.saved_first_local_row} + record.saved_local_rows},
+      {record.saved_local_rows, record.saved_dimension, 0, record.input_row_starts, record.input_columns},
+      record.saved_full_row_starts,
+      record.saved_process_prefix,
+      record.scalar_perm,
+      record.scalar_iperm,
+      record.vbsr_row_owner,
+      record.vbsr_point_start};
 }
 
 template <class Int>

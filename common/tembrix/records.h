@@ -36,6 +36,18 @@ inline constexpr int out_of_core = 59;  // 2: the factor lies in a file
 inline constexpr int length = 64;
 }  // namespace control
 
+// Whether the word at `control::partial_solve` confines the way in, or the way out, to the trailing rows.
+constexpr bool cuts_forward(std::int64_t partial) { return partial == 1 || partial == 2; }
+constexpr bool cuts_backward(std::int64_t partial) { return partial == 1 || partial == 3; }
+
+// The word at `control::distributed_input`. With all but the first, each rank brings its own rows of A and b.
+namespace distribution {
+inline constexpr int all_on_root = 0;
+inline constexpr int x_on_root = 1;
+inline constexpr int x_by_rows = 2;
+inline constexpr int x_everywhere = 3;
+}  // namespace distribution
+
 // Which part of a solve a call runs.
 namespace stage {
 inline constexpr int whole = 0;

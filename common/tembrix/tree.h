@@ -49,10 +49,11 @@ void postorder(std::int64_t n, const I* parent, I* position, I* room) {
 
 // Calls visit(j) once for every column j < row in which this row of the factor has an entry. `mark` has an
 // element for each node, and none of them may equal `row` yet.
-template <class I, class Neighbours, class Visit>
-void climb_row_subtree(I row, const Neighbours& neighbours, const I* parent, I* mark, const Visit& visit) {
+template <class I, class Neighbours, class Parents, class Visit>
+void climb_row_subtree(I row, const Neighbours& neighbours, const Parents& parent, I* mark,
+                       const Visit& visit) {
   neighbours(row, [&](std::int64_t j) {
-    for (; j < row && mark[j] != row; j = parent[j]) {
+    for (; j != no_node && j < row && mark[j] != row; j = parent[j]) {
       mark[j] = row;
       visit(j);
     }

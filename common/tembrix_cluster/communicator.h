@@ -73,6 +73,13 @@ class communicator {
     return value;
   }
 
+  // Rank r has the piece of `all` from start_of(r) to start_of(r + 1); afterwards every rank has them all.
+  template <class T, class Start>
+  void share_pieces(T* all, const Start& start_of) const {
+    for (int root = 0; root < size_; ++root)
+      broadcast(all + start_of(root), start_of(root + 1) - start_of(root), root);
+  }
+
   // Replaces `data` by the sum of all ranks' data, element by element.
   template <class T>
   void sum(T* data, std::int64_t count) const {

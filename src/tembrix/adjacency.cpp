@@ -1,5 +1,5 @@
-// The graph of a matrix for callers that hold it in arrays of their own: its pattern without the diagonal, made
-// whole from one triangle. Runs on the calling thread; all contents count from 1.
+// The graph of a matrix for callers that hold it in arrays of their own: its pattern without the diagonal,
+// made whole from one triangle. Runs on the calling thread; all contents count from 1.
 #include <algorithm>
 #include <cstdint>
 #include <numeric>
@@ -62,12 +62,12 @@ Int make_adjacency(const sparse::row_view<Int>& matrix, std::int64_t symmetry, I
 }  // namespace
 }  // namespace ozr::tembrix
 
-// The fifth argument chooses between two ways to fill, with the eleventh as work array; both give the same lists.
-#define OZR_EXPORT(w, Int)                                                                                   \
-  extern "C" OZR_API Int ozr_pds_##w##ladj_mod_tembrix(const Int* n, const void*, const void*, const void*,  \
-                                                       const Int*, const Int* ia, const Int* ja, const void*, \
-                                                       Int* row_start, Int* neighbours, Int*,                \
-                                                       const Int* symmetry) {                                \
-    return ozr::tembrix::make_adjacency<Int>({*n, *n, 1, ia, ja}, *symmetry, row_start, neighbours);         \
+// The fifth argument chooses between two ways to fill, with the eleventh as work array; both give the same
+// lists.
+#define OZR_EXPORT(w, Int)                                                                           \
+  extern "C" OZR_API Int ozr_pds_##w##ladj_mod_tembrix(                                              \
+      const Int* n, const void*, const void*, const void*, const Int*, const Int* ia, const Int* ja, \
+      const void*, Int* row_start, Int* neighbours, Int*, const Int* symmetry) {                     \
+    return ozr::tembrix::make_adjacency<Int>({*n, *n, 1, ia, ja}, *symmetry, row_start, neighbours); \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT)

@@ -1,6 +1,6 @@
-// How many entries the columns of the factor have. Row k of L has one in every node of the tree that lies between
-// a neighbour of k and k itself, so rows are counted apart: by the rank that holds them, or by threads, each with
-// counts of its own that are added up at the end.
+// How many entries the columns of the factor have. Row k of L has one in every node of the tree that lies
+// between a neighbour of k and k itself, so rows are counted apart: by the rank that holds them, or by
+// threads, each with counts of its own that are added up at the end.
 #include "src/tembrix/column_counts.h"
 
 #include <mutex>
@@ -16,8 +16,8 @@
 namespace ozr::tembrix {
 namespace {
 
-// Adds the row at position k, which is `line` of the graph, to the counts of the columns left of the diagonal,
-// and answers how many these are. Marks start as 0.
+// Adds the row at position k, which is `line` of the graph, to the counts of the columns left of the
+// diagonal, and answers how many these are. Marks start as 0.
 template <class Int>
 Int count_row(const ordered_graph<Int>& ordered, Int k, std::int64_t line, Int* mark, Int* counts) {
   const sparse::row_view<Int>& graph = ordered.graph;
@@ -45,7 +45,9 @@ std::int32_t count_columns(const record_ranks<Int>& ranks) {
   std::fill_n(mark.data(), n, 0);
   std::fill_n(counts, n, 0);
   const ordered_graph<Int> ordered{{last - first + 1, n, 0, record.graph_row_starts, record.graph_columns},
-                                   record.perm, record.iperm, record.tree_parent};
+                                   record.perm,
+                                   record.iperm,
+                                   record.tree_parent};
   for (Int k = 1; k < n; ++k) {
     const Int row = record.perm[k];
     if (row < first || row > last) continue;
@@ -91,22 +93,22 @@ std::int64_t count_factor(const ordered_graph<Int>& ordered, std::int64_t cores,
   return refused ? step_status::no_memory : std::accumulate(row_counts, row_counts + n, n);
 }
 
-#define OZR_EXPORT_COUNTS(w, Int)                                                                              \
-  template std::int64_t count_factor(const ordered_graph<Int>&, std::int64_t, Int*, Int*);                     \
-  extern "C" OZR_API void ozr_pds_##w##lnnt_tembrix(                                                           \
-      const Int* n, const Int* row_start, const Int* neighbours, const Int* perm, const Int* iperm,            \
-      const Int* parent, int64_t* total, Int* row_counts, Int* column_counts, const void*, Int* error) {       \
-    count_on_all_cores<Int>({{*n, *n, 1, row_start, neighbours}, perm, iperm, parent}, *total, row_counts,     \
-                            column_counts, *error);                                                            \
+#define OZR_EXPORT_COUNTS(w, Int)                                                                          \
+  template std::int64_t count_factor(const ordered_graph<Int>&, std::int64_t, Int*, Int*);                 \
+  extern "C" OZR_API void ozr_pds_##w##lnnt_tembrix(                                                       \
+      const Int* n, const Int* row_start, const Int* neighbours, const Int* perm, const Int* iperm,        \
+      const Int* parent, int64_t* total, Int* row_counts, Int* column_counts, const void*, Int* error) {   \
+    count_on_all_cores<Int>({{*n, *n, 1, row_start, neighbours}, perm, iperm, parent}, *total, row_counts, \
+                            column_counts, *error);                                                        \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_COUNTS)
 
-#define OZR_EXPORT(b, Int, R)                                                                  \
-  extern "C" OZR_API int32_t ozr_pds_##b##pds_nnz_count_omp(pds_factor_record<Int>* record) {  \
-    return run_step(record, reach::in_core, count_columns<Int>);                               \
-  }                                                                                            \
-  extern "C" OZR_API int32_t ozr_cpds_##b##nnz_count_omp(pds_factor_record<Int>* record) {     \
-    return run_step(record, reach::distributed, count_columns<Int>);                           \
+#define OZR_EXPORT(b, Int, R)                                                                 \
+  extern "C" OZR_API int32_t ozr_pds_##b##pds_nnz_count_omp(pds_factor_record<Int>* record) { \
+    return run_step(record, reach::in_core, count_columns<Int>);                              \
+  }                                                                                           \
+  extern "C" OZR_API int32_t ozr_cpds_##b##nnz_count_omp(pds_factor_record<Int>* record) {    \
+    return run_step(record, reach::distributed, count_columns<Int>);                          \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 

@@ -26,7 +26,8 @@ struct permuted_pattern {
 
 // `upper` has the diagonal first in each row.
 template <class Int>
-void permute(const sparse::row_view<Int>& upper, const Int* iperm, const permuted_pattern<Int>& to, Int* next) {
+void permute(const sparse::row_view<Int>& upper, const Int* iperm, const permuted_pattern<Int>& to,
+             Int* next) {
   const std::int64_t n = upper.lines;
   const auto position = [&](std::int64_t row) { return iperm[row] - 1; };
   std::fill_n(next, n, 0);
@@ -112,17 +113,17 @@ void make_entry_map(const sparse::row_view<Int>& upper, const Int* perm, const I
 }  // namespace
 }  // namespace ozr::tembrix
 
-#define OZR_EXPORT(w, Int)                                                                                    \
-  extern "C" OZR_API void ozr_pds_##w##invs_perm_mod_tembrix(                                                 \
-      const Int* n, const Int* ia, const Int* ja, const Int* perm, const Int* iperm,                          \
-      const Int* supernode_count, const Int* first_column, const void*, const int64_t* row_index_start,       \
-      const Int* row_indices, const int64_t* lower_pointer, Int* source, Int* pattern_start,                  \
-      Int* pattern_columns, Int* pattern_source, Int* work, void*, void*, Int* column_start, int64_t* target, \
-      Int* input_row, const Int* wants_rows) {                                                                \
-    ozr::tembrix::make_entry_map<Int>(                                                                        \
-        {*n, *n, 1, ia, ja}, perm, iperm,                                                                     \
-        {*supernode_count, first_column, row_index_start, row_indices, lower_pointer},                        \
-        {pattern_start, pattern_columns, pattern_source},                                                     \
-        {column_start, target, source, *wants_rows ? input_row : nullptr}, work);                             \
+#define OZR_EXPORT(w, Int)                                                                              \
+  extern "C" OZR_API void ozr_pds_##w##invs_perm_mod_tembrix(                                           \
+      const Int* n, const Int* ia, const Int* ja, const Int* perm, const Int* iperm,                    \
+      const Int* supernode_count, const Int* first_column, const void*, const int64_t* row_index_start, \
+      const Int* row_indices, const int64_t* lower_pointer, Int* source, Int* pattern_start,            \
+      Int* pattern_columns, Int* pattern_source, Int* work, void*, void*, Int* column_start,            \
+      int64_t* target, Int* input_row, const Int* wants_rows) {                                         \
+    ozr::tembrix::make_entry_map<Int>(                                                                  \
+        {*n, *n, 1, ia, ja}, perm, iperm,                                                               \
+        {*supernode_count, first_column, row_index_start, row_indices, lower_pointer},                  \
+        {pattern_start, pattern_columns, pattern_source},                                               \
+        {column_start, target, source, *wants_rows ? input_row : nullptr}, work);                       \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT)

@@ -1,8 +1,8 @@
 // Makes full rows of a matrix that the ranks hold by one triangle, and brings them to where the factorisation
 // needs them. A `Word` is whatever an entry carries: its column, or its value.
 //
-// Nothing here allocates once the ranks have begun to exchange. They send in the order of their ranks, and both
-// sides know every length, so a list that is empty doesn't travel.
+// Nothing here allocates once the ranks have begun to exchange. They send in the order of their ranks, and
+// both sides know every length, so a list that is empty doesn't travel.
 #pragma once
 
 #include <algorithm>
@@ -18,8 +18,8 @@ namespace ozr::tembrix {
 
 constexpr int counts_tag = 78, lists_tag = 79;
 
-// Calls place(position in the transposed pattern, position in the input, row) for this rank's entries, and leaves
-// in `placed` how many each column has. Columns outside the matrix are left out.
+// Calls place(position in the transposed pattern, position in the input, row) for this rank's entries, and
+// leaves in `placed` how many each column has. Columns outside the matrix are left out.
 template <class Int, class Place>
 void sort_by_columns(const record_rows<Int>& rows, const Int* column_start, Int* placed, const Place& place) {
   std::fill_n(placed, rows.n, 0);
@@ -31,8 +31,8 @@ void sort_by_columns(const record_rows<Int>& rows, const Int* column_start, Int*
   }
 }
 
-// Appends to each own row, at to[next[line]++], the words that all ranks hold in the column of its number, but
-// for the diagonal: in ascending order of their rows. `by_column` is ordered like the transposed pattern;
+// Appends to each own row, at to[next[line]++], the words that all ranks hold in the column of its number,
+// but for the diagonal: in ascending order of their rows. `by_column` is ordered like the transposed pattern;
 // `incoming` has room for what one other rank sends.
 template <class Word, class Int>
 void append_mirrored(const record_ranks<Int>& ranks, const record_rows<Int>& rows, const Word* by_column,
@@ -66,12 +66,13 @@ void append_mirrored(const record_ranks<Int>& ranks, const record_rows<Int>& row
   }
 }
 
-// Writes this rank's rows with both triangles to `full`, from the `words` of its upper triangle. `next` is work
-// space for its rows. A row without a diagonal gets one: its own column, or the value 0.
+// Writes this rank's rows with both triangles to `full`, from the `words` of its upper triangle. `next` is
+// work space for its rows. A row without a diagonal gets one: its own column, or the value 0.
 template <class Word, class Int>
 void complete_rows(const record_ranks<Int>& ranks, const record_rows<Int>& rows, const Word* words,
                    const Word* by_column, Word* incoming, Word* full, Int* next) {
-  for (std::int64_t line = 0; line < rows.own.size(); ++line) next[line] = rows.full_start(rows.own.begin + line);
+  for (std::int64_t line = 0; line < rows.own.size(); ++line)
+    next[line] = rows.full_start(rows.own.begin + line);
   append_mirrored(ranks, rows, by_column, incoming, full, next);
   for (std::int64_t line = 0, row = rows.own.begin; line < rows.own.size(); ++line, ++row) {
     Word* to = full + next[line];
@@ -83,8 +84,8 @@ void complete_rows(const record_ranks<Int>& ranks, const record_rows<Int>& rows,
   }
 }
 
-// The positions in the factor's order whose rows a rank needs: those of its own supernodes, then the top ones.
-// A single process needs them all.
+// The positions in the factor's order whose rows a rank needs: those of its own supernodes, then the top
+// ones. A single process needs them all.
 template <class Int>
 class needed_rows {
  public:
@@ -121,7 +122,8 @@ class needed_rows {
   template <class Test>
   std::int64_t entries(const Test& counts) const {
     std::int64_t total = 0;
-    for_each([&](Int row, int holder, std::int64_t) { total += counts(holder) ? rows_.full_length(row) : 0; });
+    for_each(
+        [&](Int row, int holder, std::int64_t) { total += counts(holder) ? rows_.full_length(row) : 0; });
     return total;
   }
   std::int64_t entries() const {
@@ -139,8 +141,8 @@ class needed_rows {
 
 // Writes the rows that this rank needs to `to`, one behind the other, from the `full` rows of all ranks.
 template <class Word, class Int>
-std::int32_t distribute_full_rows(const record_ranks<Int>& ranks, const record_rows<Int>& rows, const Word* full,
-                                  Word* to) {
+std::int32_t distribute_full_rows(const record_ranks<Int>& ranks, const record_rows<Int>& rows,
+                                  const Word* full, Word* to) {
   const int self = ranks.rank();
   const needed_rows<Int> own(ranks, rows, self);
   own.for_each([&](Int row, int holder, std::int64_t place) {
@@ -151,7 +153,8 @@ std::int32_t distribute_full_rows(const record_ranks<Int>& ranks, const record_r
   std::int64_t longest = 0;
   for (int other = 0; other < ranks.size(); ++other) {
     if (other == self) continue;
-    longest = std::max({longest, own.entries_from(other), needed_rows<Int>(ranks, rows, other).entries_from(self)});
+    longest =
+        std::max({longest, own.entries_from(other), needed_rows<Int>(ranks, rows, other).entries_from(self)});
   }
   const record_array<Word> message = ranks.template array<Word>(longest);
   if (!message) return step_status::no_memory;
@@ -164,7 +167,8 @@ std::int32_t distribute_full_rows(const record_ranks<Int>& ranks, const record_r
     if (end != message.data()) ranks.send(message.data(), end - message.data(), other, lists_tag);
   };
   const auto receive_from = [&](int other) {
-    if (const std::int64_t count = own.entries_from(other)) ranks.receive(message.data(), count, other, lists_tag);
+    if (const std::int64_t count = own.entries_from(other))
+      ranks.receive(message.data(), count, other, lists_tag);
     const Word* next = message.data();
     own.for_each([&](Int row, int holder, std::int64_t place) {
       if (holder != other) return;

@@ -1,8 +1,8 @@
 // The patterns that the analysis takes from the rows in a factor record: the graph of A + A' without the
 // diagonal, on which the ordering runs, and the columns of the full rows in the factor's order.
 //
-// Each rank transposes its own rows and hands every other rank the columns that are that one's rows. Both steps
-// run on the calling thread. After a failure all ranks have the same status, and no array is lost.
+// Each rank transposes its own rows and hands every other rank the columns that are that one's rows. Both
+// steps run on the calling thread. After a failure all ranks have the same status, and no array is lost.
 #include <algorithm>
 #include <cstdint>
 #include <numeric>
@@ -60,7 +60,8 @@ void transpose_own_rows(const record_ranks<Int>& ranks, const record_rows<Int>& 
 template <class Int>
 void join_row_starts(const record_ranks<Int>& ranks, const record_rows<Int>& rows, const Int* own, Int* all) {
   std::fill_n(all, rows.n + 1, 0);
-  std::transform(own + 1, own + rows.own.size() + 1, own, all + rows.process_prefix[ranks.rank()] + 1, std::minus{});
+  std::transform(own + 1, own + rows.own.size() + 1, own, all + rows.process_prefix[ranks.rank()] + 1,
+                 std::minus{});
   ranks.share_pieces(all + 1, [&](int rank) { return rows.process_prefix[rank]; });
   std::partial_sum(all, all + rows.n + 1, all);
 }
@@ -86,8 +87,9 @@ std::int32_t merge_with_input(const record_ranks<Int>& ranks, const record_rows<
     const auto own_entry = [&](std::int64_t p) {
       if (is_neighbour(rows, line, rows.input.column(p))) visit(rows.input.column(p));
     };
-    sparse::merge_rows(mirrored, rows.input, line, [&](std::int64_t p) { visit(mirrored.column(p)); }, own_entry,
-                       [](std::int64_t) {});
+    sparse::merge_rows(
+        mirrored, rows.input, line, [&](std::int64_t p) { visit(mirrored.column(p)); }, own_entry,
+        [](std::int64_t) {});
   };
   record_array<Int> row_start = ranks.template array<Int>(lines + 1);
   if (!row_start) return step_status::no_memory;
@@ -160,11 +162,12 @@ std::int32_t make_full_pattern(const record_ranks<Int>& ranks) {
         !(completed = ranks.template array<Int>(entries)) ||
         !(incoming = ranks.template array<Int>(ranks.size() > 1 ? entries : 0)))
       return step_status::no_memory;
-    complete_rows(ranks, rows, record.input_columns, record.transposed_rows, incoming.data(), completed.data(),
-                  next.data());
+    complete_rows(ranks, rows, record.input_columns, record.transposed_rows, incoming.data(),
+                  completed.data(), next.data());
     full = completed.data();
   }
-  record_array<Int> pattern = ranks.template array<Int>(needed_rows<Int>(ranks, rows, ranks.rank()).entries());
+  record_array<Int> pattern =
+      ranks.template array<Int>(needed_rows<Int>(ranks, rows, ranks.rank()).entries());
   if (!pattern) return step_status::no_memory;
   if (const std::int32_t status = distribute_full_rows(ranks, rows, full, pattern.data())) return status;
   pattern.store_in(record, record.full_pattern);
@@ -174,12 +177,12 @@ std::int32_t make_full_pattern(const record_ranks<Int>& ranks) {
 
 }  // namespace
 
-#define OZR_EXPORT_STEPS(prefix, how, Int, R)                                                        \
-  extern "C" OZR_API int32_t prefix##create_pattern_for_metis_omp(pds_factor_record<Int>* record) {  \
-    return run_step(record, reach::how, make_graph<Int>, core::record_allocators<Int, R>::how);      \
-  }                                                                                                  \
-  extern "C" OZR_API int32_t prefix##create_full_ja_omp(pds_factor_record<Int>* record) {            \
-    return run_step(record, reach::how, make_full_pattern<Int>);                                     \
+#define OZR_EXPORT_STEPS(prefix, how, Int, R)                                                       \
+  extern "C" OZR_API int32_t prefix##create_pattern_for_metis_omp(pds_factor_record<Int>* record) { \
+    return run_step(record, reach::how, make_graph<Int>, core::record_allocators<Int, R>::how);     \
+  }                                                                                                 \
+  extern "C" OZR_API int32_t prefix##create_full_ja_omp(pds_factor_record<Int>* record) {           \
+    return run_step(record, reach::how, make_full_pattern<Int>);                                    \
   }
 #define OZR_EXPORT(b, Int, R)                          \
   OZR_EXPORT_STEPS(ozr_pds_##b##pds_, in_core, Int, R) \

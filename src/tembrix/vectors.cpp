@@ -1,5 +1,5 @@
-// Small steps around a solve, all on the calling thread: right-hand sides into the factor's order, solutions out
-// of it, and the solve with a diagonal that the caller holds.
+// Small steps around a solve, all on the calling thread: right-hand sides into the factor's order, solutions
+// out of it, and the solve with a diagonal that the caller holds.
 #include <algorithm>
 #include <complex>
 #include <cstdint>
@@ -25,7 +25,8 @@ std::int32_t permute_in(const record_ranks<Int>& ranks) {
   const pds_factor_record<Int>& record = ranks.record;
   const record_rows<Int> rows = rows_of(record);
   const std::int64_t n = rows.n, columns = std::max<Int>(record.nrhs, 0);
-  const std::int64_t first = cuts_forward(record.control[control::partial_solve]) ? n - record.trailing_size : 0;
+  const std::int64_t first =
+      cuts_forward(record.control[control::partial_solve]) ? n - record.trailing_size : 0;
   const T* const b = static_cast<const T*>(distribution_of(ranks) > 0 ? record.rhs_buffer : record.rhs);
   T* const work = static_cast<T*>(record.work_vector);
   for (std::int64_t j = 0; j < columns && record.rank == 0; ++j) {
@@ -42,7 +43,8 @@ std::int32_t permute_out(const record_ranks<Int>& ranks) {
   const pds_factor_record<Int>& record = ranks.record;
   const record_rows<Int> rows = rows_of(record);
   const std::int64_t n = rows.n, columns = std::max<Int>(record.nrhs, 0);
-  const std::int64_t first = cuts_backward(record.control[control::partial_solve]) ? n - record.trailing_size : 0;
+  const std::int64_t first =
+      cuts_backward(record.control[control::partial_solve]) ? n - record.trailing_size : 0;
   void* const whole = record.control[control::overwrite_rhs] ? record.rhs : record.solution;
   T* const x = static_cast<T*>(distribution_of(ranks) == distribution::x_by_rows ? record.rhs_buffer : whole);
   const T* const work = static_cast<const T*>(record.work_vector);
@@ -90,12 +92,12 @@ void solve_with_inertia(const diagonal_system<R>& system, Int& error, Int& posit
 
 }  // namespace
 
-#define OZR_EXPORT_STEPS(prefix, how, field, Int, T)                                       \
+#define OZR_EXPORT_STEPS(prefix, how, field, Int, T)                                        \
   extern "C" OZR_API int32_t prefix##fwd_perm_sol_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, permute_in<T, Int>);                               \
-  }                                                                                        \
+    return run_step(record, reach::how, permute_in<T, Int>);                                \
+  }                                                                                         \
   extern "C" OZR_API int32_t prefix##bwd_perm_sol_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, permute_out<T, Int>);                              \
+    return run_step(record, reach::how, permute_out<T, Int>);                               \
   }
 #define OZR_EXPORT(b, field, Int, T)                          \
   OZR_EXPORT_STEPS(ozr_pds_##b##pds_, in_core, field, Int, T) \
@@ -103,16 +105,19 @@ void solve_with_inertia(const diagonal_system<R>& system, Int& error, Int& posit
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 
 // The eleventh argument cuts the rows into parts that run one after another, which changes no result.
-#define OZR_EXPORT_DIAGONAL(mark, Int, R)                                                                       \
-  extern "C" OZR_API void ozr_pds_##mark##diag_tembrix(                                                         \
-      const Int* n, const Int* nrhs, const void*, const void*, const R* d, R* b, R* x, Int* error,              \
-      const Int* copy, const Int* solve, const Int*, Int* positive, Int* negative) {                            \
-    solve_with_inertia<R>({*n, *nrhs, d, b, x, *solve == 1, *copy == 1, false}, *error, *positive, *negative);  \
-  }                                                                                                             \
-  extern "C" OZR_API void ozr_pds_##mark##c_diag_tembrix(                                                       \
-      const Int* n, const Int* nrhs, const void*, const void*, const std::complex<R>* d, std::complex<R>* b,    \
-      std::complex<R>* x, Int* error, const Int* copy, const Int* solve, const Int*, const Int* conjugated) {   \
-    *error = solve_with_diagonal<std::complex<R>>({*n, *nrhs, d, b, x, *solve == 1, *copy == 1, *conjugated == 1}); \
+#define OZR_EXPORT_DIAGONAL(mark, Int, R)                                                                    \
+  extern "C" OZR_API void ozr_pds_##mark##diag_tembrix(                                                      \
+      const Int* n, const Int* nrhs, const void*, const void*, const R* d, R* b, R* x, Int* error,           \
+      const Int* copy, const Int* solve, const Int*, Int* positive, Int* negative) {                         \
+    solve_with_inertia<R>({*n, *nrhs, d, b, x, *solve == 1, *copy == 1, false}, *error, *positive,           \
+                          *negative);                                                                        \
+  }                                                                                                          \
+  extern "C" OZR_API void ozr_pds_##mark##c_diag_tembrix(                                                    \
+      const Int* n, const Int* nrhs, const void*, const void*, const std::complex<R>* d, std::complex<R>* b, \
+      std::complex<R>* x, Int* error, const Int* copy, const Int* solve, const Int*,                         \
+      const Int* conjugated) {                                                                               \
+    *error = solve_with_diagonal<std::complex<R>>(                                                           \
+        {*n, *nrhs, d, b, x, *solve == 1, *copy == 1, *conjugated == 1});                                    \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT_DIAGONAL)
 

@@ -223,22 +223,6 @@ void multiply_three(const triple_product<T, I>& problem, int64_t begin, int64_t 
       block_product<T>{n, row_steps, b.steps(), result_steps(a, middle)});
 }
 
-// Goes through two sorted rows in the order of columns. Entries of B join the entry of A that was visited
-// last when they have its column.
-template <class I, class VisitA, class VisitB, class Join>
-void merge_rows(const row_view<I>& a, const row_view<I>& b, int64_t row, const VisitA& visit_a,
-                const VisitB& visit_b, const Join& join) {
-  int64_t q = b.begin(row);
-  const int64_t q_end = b.end(row);
-  for (int64_t p = a.begin(row), p_end = a.end(row); p < p_end; ++p) {
-    const int64_t column = a.column(p);
-    for (; q < q_end && b.column(q) < column; ++q) visit_b(q);
-    visit_a(p);
-    for (; q < q_end && b.column(q) == column; ++q) join(q);
-  }
-  for (; q < q_end; ++q) visit_b(q);
-}
-
 template <class T, class I>
 void count_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
   const operand<T, I>&a = problem.a, &b = problem.b;

@@ -1,5 +1,5 @@
-// Arrays of a factor record that the layer asks for in the middle of a step. After a refusal every field is as
-// it was or has its new array.
+// Arrays of a factor record that the layer asks for in the middle of a step. After a refusal every field is
+// as it was or has its new array.
 #include "common/core/record_data.h"
 
 #include <algorithm>
@@ -54,12 +54,13 @@ bool provide(pds_factor_record<Int>& record, record_data what, bool distributed)
 
 }  // namespace
 
-#define OZR_EXPORT(b, Int, R)                                                                                \
-  extern "C" OZR_API int32_t ozr_pds_##b##pds_f_alloc_data(pds_factor_record<Int>* record, record_data what) { \
-    return provide<R>(*record, what, false) ? 0 : step_status::no_memory;                                    \
-  }                                                                                                          \
-  extern "C" OZR_API int32_t ozr_cpds_##b##f_alloc_data(pds_factor_record<Int>* record, record_data what) {  \
-    return provide<R>(*record, what, true) ? 0 : step_status::no_memory;                                     \
+#define OZR_EXPORT(b, Int, R)                                                                               \
+  extern "C" OZR_API int32_t ozr_pds_##b##pds_f_alloc_data(pds_factor_record<Int>* record,                  \
+                                                           record_data what) {                              \
+    return provide<R>(*record, what, false) ? 0 : step_status::no_memory;                                   \
+  }                                                                                                         \
+  extern "C" OZR_API int32_t ozr_cpds_##b##f_alloc_data(pds_factor_record<Int>* record, record_data what) { \
+    return provide<R>(*record, what, true) ? 0 : step_status::no_memory;                                    \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 
