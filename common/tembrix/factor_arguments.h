@@ -2,47 +2,15 @@
 // of 55 to 60 arguments; each list stands here once, and makes the launcher's type, its call and its head.
 //
 // Numbers in arrays count from 1 unless said otherwise. Rows and columns are blocks; positions in the factor
-// and in the matrix count blocks too.
+// and in the matrix count blocks too. A null entry_start says that the values lie in the factor already.
 #pragma once
 
 #include <cstdint>
 #include <type_traits>
 
-#include "common/element.h"
+#include "common/tembrix/supernode_worker.h"
 
 namespace ozr::tembrix {
-
-// Where the values of the matrix go in the factor. The entries of a column start at entry_start; those of U
-// stand behind all of L in entry_value and entry_row_scale.
-template <class T, class Int>
-struct entry_map {
-  Int order = 0;
-  const T* matrix_values = nullptr;
-  const Int* entry_start = nullptr;            // null: the values lie in the factor already
-  const std::int64_t* entry_target = nullptr;  // position in L, negated for an entry of the other triangle
-  const Int* entry_value = nullptr;            // position in matrix_values
-  const Int* upper_entry_start = nullptr;
-  const std::int64_t* upper_entry_target = nullptr;
-
-  Int block_size = 1;                               // above 1: an entry is a block
-  Int block_orientation = 0;                        // not 0: blocks of equal size lie the other way round
-  const std::int64_t* value_block_start = nullptr;  // variable blocks: their first values, from 0
-
-  // One factor a column; LU has one a row behind them. Null: no scaling.
-  const real_of<T>* scaling_factors = nullptr;
-  const Int* entry_row_scale = nullptr;    // the matrix row of an entry's place in the factor
-  const Int* value_scale_index = nullptr;  // the matrix column of a value
-  const Int* unpermuted_index = nullptr;   // the matrix column of a column of the factor
-};
-
-// The sources of each supernode: the earlier ones that have rows among its columns.
-template <class Int>
-struct update_lists {
-  const Int* update_marker = nullptr;          // 0 for a supernode without sources; null: look at the list
-  const std::int64_t* update_start = nullptr;  // from 0
-  const Int* update_source = nullptr;
-  const Int* update_rows = nullptr;  // the source's rows from the target's first column on
-};
 
 template <class T, class Int>
 struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
@@ -51,11 +19,8 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   const Int* column_supernode = nullptr;
   const std::int64_t* row_index_start = nullptr;
   const Int* row_indices = nullptr;
-  const std::int64_t* lower_pointer = nullptr;
-  const std::int64_t* upper_pointer = nullptr;
   // Variable blocks.
   const std::int64_t* vbsr_lower_pointer = nullptr;
-  const std::int64_t* vbsr_row_offset = nullptr;
   const std::int64_t* vbsr_point_start = nullptr;
 
   Int unsymmetric = 0;       // 1: LU
@@ -64,7 +29,6 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   Int conjugation_sign = 1;  // -1: Hermitian
   Int scaling_enabled = 0;   // above 0, and pivoting 2: the scaling factors count
   real_of<T> pivot_threshold = 0;
-  Int buffer_blocks = 0;  // of a worker's buffer: see update_buffer_length
 
   // Results.
   T* lower_values = nullptr;
@@ -106,7 +70,7 @@ inline constexpr int factorisation_failed = -1, factorisation_without_memory = -
 #define OZR_QUEUE_ARGUMENTS(X, _)                                                                    \
   /*  1 */ _, X(value_scale_index), X(matrix_values), _, X(order),                                   \
   /*  6 */ X(supernode_count), _, X(row_index_start), X(row_indices), X(lower_pointer),              \
-  /* 11 */ X(lower_values), _, _, X(buffer_blocks), _,                                               \
+  /* 11 */ X(lower_values), _, _, _, _,                                                              \
   /* 16 */ X(update_marker), X(update_start), X(column_supernode), X(supernode_first_column),        \
   /* 20 */ X(row_pivots), X(entry_start), X(entry_target), X(entry_value), X(unpermuted_index), _,   \
   /* 26 */ _, X(error), _, X(upper_pointer), X(upper_values),                                        \
@@ -120,7 +84,7 @@ inline constexpr int factorisation_failed = -1, factorisation_without_memory = -
 #define OZR_MAPPED_ARGUMENTS(X, _)                                                                   \
   /*  1 */ _, X(value_scale_index), X(matrix_values), _, X(order),                                   \
   /*  6 */ X(supernode_count), X(total_work), _, X(row_index_start), X(row_indices),                 \
-  /* 11 */ X(lower_pointer), X(lower_values), _, _, X(buffer_blocks),                                \
+  /* 11 */ X(lower_pointer), X(lower_values), _, _, _,                                               \
   /* 16 */ _, X(update_marker), X(update_start), X(column_supernode), X(supernode_first_column),     \
   /* 21 */ X(row_pivots), X(entry_start), X(entry_target), X(entry_value), X(unpermuted_index),      \
   /* 26 */ _, X(group_ranges), X(group_count), X(message_level), X(error),                           \
@@ -131,10 +95,9 @@ inline constexpr int factorisation_failed = -1, factorisation_without_memory = -
   /* 50 */ X(unsymmetric), X(pivoting), X(conjugation_sign), X(schedule), X(supernode_parent),       \
   /* 55 */ X(block_size)
 
-#define OZR_VBSR_ARGUMENTS(X) \
-  X(vbsr_lower_pointer), X(vbsr_row_offset), X(value_block_start), X(vbsr_point_start)
-#define OZR_VBSR_QUEUE_ARGUMENTS(X, _) OZR_QUEUE_ARGUMENTS(X, _), _, OZR_VBSR_ARGUMENTS(X)
-#define OZR_VBSR_MAPPED_ARGUMENTS(X, _) OZR_MAPPED_ARGUMENTS(X, _), OZR_VBSR_ARGUMENTS(X)
+#define OZR_VBSR_ARGUMENTS(X, _) X(vbsr_lower_pointer), _, X(value_block_start), X(vbsr_point_start)
+#define OZR_VBSR_QUEUE_ARGUMENTS(X, _) OZR_QUEUE_ARGUMENTS(X, _), _, OZR_VBSR_ARGUMENTS(X, _)
+#define OZR_VBSR_MAPPED_ARGUMENTS(X, _) OZR_MAPPED_ARGUMENTS(X, _), OZR_VBSR_ARGUMENTS(X, _)
 // clang-format on
 
 // A member on its way into a launcher: arrays and results go as they are, values by their address.
@@ -171,13 +134,5 @@ OZR_LAUNCHER(mapped_launcher, OZR_MAPPED_ARGUMENTS)            // ..blkl_omp_hvy
 OZR_LAUNCHER(vbsr_mapped_launcher, OZR_VBSR_MAPPED_ARGUMENTS)  // ..blkl_omp_hvy_vbsr_*
 #undef OZR_LAUNCHER
 #undef OZR_PASS
-
-// The values that a worker's buffer should hold when the widest panel has so many scalar columns. Updates go
-// through it in strips of rows, so that any length from width * width on will do; this one makes the strips
-// long enough for a fast product and short enough to stay in the cache.
-constexpr std::int64_t update_buffer_length(std::int64_t width) {
-  constexpr std::int64_t strip_rows = 384;
-  return width * (width + (width > strip_rows ? width : strip_rows));
-}
 
 }  // namespace ozr::tembrix

@@ -1,0 +1,82 @@
+// The core's arithmetic on the panels of a supernodal factor.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix/builds.h"
+#include "common/tembrix/sweeps.h"
+
+namespace ozr::tembrix {
+
+// The three statistics words of a factorisation. Signs are counted for real symmetric and Hermitian matrices.
+struct pivot_counts {
+  std::int64_t replaced = 0, positive = 0, negative = 0;
+
+  pivot_counts& operator+=(const pivot_counts& other) {
+    replaced += other.replaced, positive += other.positive, negative += other.negative;
+    return *this;
+  }
+};
+
+// What a factored source contributes to a target. With R the source's last `rows` scalar rows, and C the
+// first `columns` of them, which are columns of the target:
+//
+//   L(R, C) -= L(R) L(C)'   or   L(R) D L(C)'   or   L(R) U(C), and U(C, R) -= L(C) U(R) behind the columns
+//
+// The diagonal block of a symmetric target is scratch above its diagonal.
+template <class T, class Int>
+struct panel_update {
+  factor_form form;
+  const panel<const T, Int>& source;
+  const panel<T, Int>& target;
+  std::int64_t rows, columns;
+  const std::int64_t* places;  // the row of the target's panel for each of R
+  T* buffer;
+  std::int64_t buffer_length;
+};
+
+// The least buffer for panels of up to `width` columns. Products go through it in strips: long enough to be
+// fast, short enough to stay in the cache. Before them lies L(C) D.
+constexpr std::int64_t update_buffer_length(factor_form form, std::int64_t width) {
+  constexpr std::int64_t strip_rows = 384;
+  return width * (strip_rows + (form.has_diagonal_step() ? width : 0));
+}
+
+// A panel that has taken all its updates. Except in Cholesky, pivots below the threshold are replaced.
+template <class T, class Int>
+struct panel_factoring {
+  factor_form form;
+  const panel<T, Int>& target;
+  real_of<T> threshold;
+  pivot_counts& counts;
+};
+
+}  // namespace ozr::tembrix
+
+namespace ozr::core {
+
+// Stores ~k at map[row - 1] for the k-th row of the list, from 0.
+#define OZR_CORE_INDEX_MAP(mark, Int)                                                               \
+  extern "C" void core_ozr_pds_##mark##ldindx_tembrix_hvy(std::int64_t, const Int*, std::int64_t*); \
+  inline void index_map(std::int64_t count, const Int* rows, std::int64_t* map) {                   \
+    core_ozr_pds_##mark##ldindx_tembrix_hvy(count, rows, map);                                      \
+  }
+OZR_FOR_TEMBRIX_WIDTHS(OZR_CORE_INDEX_MAP)
+#undef OZR_CORE_INDEX_MAP
+
+// factor_panel answers 0, or the panel's scalar column, from 1, for which there is no pivot.
+#define OZR_CORE_PANELS(mark, field, Int, T)                                                                 \
+  extern "C" void core_ozr_pds_##mark##upd_##field##_block(const tembrix::panel_update<T, Int>*);            \
+  extern "C" void core_ozr_pds_##mark##upd_bsr_##field##_block(const tembrix::panel_update<T, Int>*);        \
+  inline void update_panel(const tembrix::panel_update<T, Int>& update) {                                    \
+    if (update.target.rows.is_variable()) return core_ozr_pds_##mark##upd_bsr_##field##_block(&update);      \
+    core_ozr_pds_##mark##upd_##field##_block(&update);                                                       \
+  }                                                                                                          \
+  extern "C" std::int64_t core_ozr_pds_##mark##fct_##field##_block(const tembrix::panel_factoring<T, Int>*); \
+  inline std::int64_t factor_panel(const tembrix::panel_factoring<T, Int>& factoring) {                      \
+    return core_ozr_pds_##mark##fct_##field##_block(&factoring);                                             \
+  }
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_CORE_PANELS)
+#undef OZR_CORE_PANELS
+
+}  // namespace ozr::core

@@ -1,0 +1,136 @@
+// The steps of a left-looking factorisation at one supernode, the target, for every driver of both libraries:
+//
+//   worker.begin(target);  worker.assemble(map);  worker.update(source, rows) for each source;
+//   worker.factor();
+//
+// A worker serves one thread. The bits of a panel depend on the order of its sources and on nothing else.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <functional>
+
+#include "common/core/supernodes.h"
+#include "common/tembrix/assemble.h"
+#include "common/workspace.h"
+
+namespace ozr::tembrix {
+
+// The sources of each supernode: the earlier ones that have rows among its columns.
+template <class Int>
+struct update_lists {
+  const Int* update_marker = nullptr;          // 0 for a supernode without sources; null: look at the list
+  const std::int64_t* update_start = nullptr;  // from 0
+  const Int* update_source = nullptr;
+  const Int* update_rows = nullptr;  // the entries of the source's row list from the target's first column on
+
+  // The places of a supernode's sources in the two lists.
+  range sources_of(std::int64_t s) const {
+    if (update_marker && update_marker[s - 1] == 0) return {};
+    return {update_start[s - 1], update_start[s]};
+  }
+};
+
+template <class Int>
+update_lists<Int> updates_of(const pds_factor_record<Int>& record) {
+  return {nullptr, record.update_src_ptr, record.update_src_list, record.update_src_rows};
+}
+
+// What a worker's memory depends on.
+struct panel_bounds {
+  std::int64_t blocks = 0, width = 0, height = 0;
+
+  template <class Int>
+  static panel_bounds of(const factor_shape<Int>& shape) {
+    panel_bounds most;
+    for (std::int64_t s = 1; s <= shape.supernodes; ++s) {
+      const panel_shape<Int> p = shape.shape(s);
+      most = {p.first_block + p.blocks - 1, std::max(most.width, p.width), std::max(most.height, p.height)};
+    }
+    return most;
+  }
+};
+
+template <class T, class Int>
+class supernode_worker {
+ public:
+  supernode_worker(const panel_bounds& most, factor_form form, real_of<T> pivot_threshold)
+      : form_(form),
+        threshold_(pivot_threshold),
+        relative_(most.blocks),
+        offsets_(most.height + 1),
+        places_(most.height),
+        buffer_(update_buffer_length(form, most.width)) {}
+
+  // False when memory was refused.
+  explicit operator bool() const { return relative_ && offsets_ && places_ && buffer_; }
+  // Of all panels that this worker has factored.
+  const pivot_counts& counts() const { return counts_; }
+
+  void begin(const panel<T, Int>& target) {
+    target_ = target;
+    core::index_map(target.listed, target.row_list, relative_.data());
+    if (target.rows.is_scalar()) return;
+    offsets_[0] = 0;
+    for (std::int64_t k = 0; k < target.listed; ++k)
+      offsets_[k + 1] = offsets_[k] + target.rows.size(target.row_list[k]);
+  }
+
+  // Fills the target with the entries of the matrix, and zeros.
+  void assemble(const entry_map<T, Int>& map) const {
+    clear_panel(target_);
+    for_each_entry(map, form_, target_, offsets_.data(), [](const placed_entry<T>& entry) { entry.store(); });
+  }
+
+  // Stores the matrix's diagonal, as it is given, at the target's rows.
+  void copy_given_diagonal(const entry_map<T, Int>& map, T* diagonal) const {
+    const T* const end = target_.diagonal + target_.height * target_.width;
+    for_each_entry(map, form_, target_, offsets_.data(), [&](const placed_entry<T>& entry) {
+      if (std::less<>()(entry.to, target_.diagonal) || !std::less<>()(entry.to, end)) return;  // in U
+      const auto [column, row] = std::div(entry.to - target_.diagonal, target_.height);
+      for (std::int64_t i = 0; row == column && i < entry.rows; ++i)
+        diagonal[target_.first_row + row + i] = entry.given(i, i);
+    });
+  }
+
+  // Subtracts what a factored source contributes through the last `listed` entries of its row list.
+  void update(const panel<const T, Int>& source, std::int64_t listed) const {
+    std::int64_t rows = 0;
+    const Int* const end = source.row_list + source.listed;
+    if (source.rows.is_scalar()) {
+      for (const Int* row = end - listed; row < end; ++row) places_[rows++] = ~relative_[*row - 1];
+    } else {
+      for (const Int* row = end - listed; row < end; ++row) {
+        const std::int64_t k = ~relative_[*row - 1];
+        for (std::int64_t place = offsets_[k]; place < offsets_[k + 1]; ++place) places_[rows++] = place;
+      }
+    }
+    const std::int64_t* const places = places_.data();
+    const std::int64_t columns = std::lower_bound(places, places + rows, target_.width) - places;
+    if (columns > 0)
+      core::update_panel({form_, source, target_, rows, columns, places, buffer_.data(), buffer_.size()});
+  }
+
+  // Answers 0, or the block column of the factor, from 1, for which there is no pivot.
+  [[nodiscard]] std::int64_t factor() {
+    const std::int64_t failed = core::factor_panel({form_, target_, threshold_, counts_});
+    if (failed == 0) return 0;
+    std::int64_t block = target_.first_block;
+    while (target_.rows.first_row(block + 1) < target_.first_row + failed) ++block;
+    return block;
+  }
+
+ private:
+  factor_form form_;
+  real_of<T> threshold_;
+  pivot_counts counts_;
+  panel<T, Int> target_{};
+  workspace<std::int64_t>
+      relative_;  // for each block row of the target the complement of its place in the list
+  workspace<std::int64_t> offsets_;  // with blocks: the scalar rows above each entry of the target's list
+  workspace<std::int64_t> places_;   // the rows of the target that a source meets
+  workspace<T> buffer_;
+};
+
+}  // namespace ozr::tembrix

@@ -1,0 +1,98 @@
+// Where rows and columns are neighbours in the target, the product is subtracted in place. Other rows go
+// through the buffer in strips. Tiny products are not worth a call.
+#include "platform/core/tembrix/scattered_product.h"
+
+namespace ozr_core::tembrix {
+namespace {
+
+using namespace ozr;
+
+constexpr std::int64_t least_operations = 128;  // of a call of gemm
+constexpr std::int64_t least_run = 64;          // rows that pay for a call of their own
+constexpr std::int64_t least_triangle = 48;     // order from which leaving out half of a square pays
+
+// How many of `count` places are neighbours of the first.
+std::int64_t run_length(const std::int64_t* places, std::int64_t count) {
+  const auto in_run = [&](const std::int64_t& place) { return place - *places == &place - places; };
+  return std::partition_point(places, places + count, in_run) - places;
+}
+
+template <class T>
+T* column_of(const scattered_product<T>& p, std::int64_t j) {
+  return p.c + (p.column_places[j] * p.ldc - p.first_place);
+}
+
+template <class T>
+void subtract_by_loops(const scattered_product<T>& p) {
+  for (std::int64_t j = 0; j < p.columns; ++j) {
+    T* const to = column_of(p, j);
+    for (std::int64_t k = 0; k < p.inner; ++k) {
+      const T factor = mirror(p.b[j + k * p.ldb], p.sign);
+      const T* const from = p.a + k * p.lda;
+      for (std::int64_t i = p.lower_only ? j : 0; i < p.rows; ++i) to[p.row_places[i]] -= from[i] * factor;
+    }
+  }
+}
+
+// to = beta to - some rows of the product
+template <class T>
+void multiply(const scattered_product<T>& p, range rows, T beta, T* to, std::int64_t ld) {
+  const transpose trans = adjoint<T>(p.sign);
+  const std::int64_t columns = p.lower_only ? std::min(p.columns, rows.end) : p.columns;
+  if (p.lower_only && rows.begin == 0 && columns >= least_triangle) {
+    core::gemmt(triangle::lower, transpose::no, trans, columns, p.inner, T(-1), p.a, p.lda, p.b, p.ldb, beta,
+                to, ld);
+    rows.begin = columns;
+    to += columns;
+  }
+  if (rows.empty()) return;
+  core::gemm(transpose::no, trans, rows.size(), columns, p.inner, T(-1), p.a + rows.begin, p.lda, p.b, p.ldb,
+             beta, to, ld);
+}
+
+// Adds a strip of the negated product to its places.
+template <class T>
+void scatter(const scattered_product<T>& p, range rows, const T* strip) {
+  constexpr std::int64_t group = 8;  // neighbours that are added as vectors
+  const std::int64_t* const places = p.row_places + rows.begin;
+  const std::int64_t count = rows.size();
+  for (std::int64_t j = 0; j < p.columns; ++j) {
+    T* __restrict const to = column_of(p, j);
+    const T* __restrict const from = strip + j * count;
+    std::int64_t i = p.lower_only ? std::max<std::int64_t>(j - rows.begin, 0) : 0;
+    for (; i + group <= count; i += group) {
+      const std::int64_t first = places[i];
+      if (places[i + group - 1] - first == group - 1) {
+        for (std::int64_t k = 0; k < group; ++k) to[first + k] += from[i + k];
+      } else {
+        for (std::int64_t k = i; k < i + group; ++k) to[places[k]] += from[k];
+      }
+    }
+    for (; i < count; ++i) to[places[i]] += from[i];
+  }
+}
+
+}  // namespace
+
+template <class T>
+void scattered_product<T>::subtract(T* buffer, std::int64_t length) const {
+  if (inner == 1 || rows * columns * inner < least_operations) return subtract_by_loops(*this);
+  const bool neighbours = run_length(column_places, columns) == columns;
+  for (range strip; strip.end < rows;) {
+    const std::int64_t first = strip.end, left = rows - first;
+    const std::int64_t run = neighbours ? run_length(row_places + first, left) : 0;
+    if (run >= std::min(least_run, left)) {
+      strip = {first, first + run};
+      multiply(*this, strip, T(1), column_of(*this, 0) + row_places[first], ldc);
+    } else {
+      strip = {first, first + std::min(left, length / columns)};
+      multiply(*this, strip, T(0), buffer, strip.size());
+      scatter(*this, strip, buffer);
+    }
+  }
+}
+
+#define OZR_INSTANTIATE(p, T) template struct scattered_product<T>;
+OZR_FOR_ALL_TYPES(OZR_INSTANTIATE)
+
+}  // namespace ozr_core::tembrix

@@ -1,0 +1,12 @@
+// The in-core factorisation on all cores.
+#pragma once
+
+#include "common/tembrix/factor_arguments.h"
+#include "src/runtime/budget.h"
+
+namespace ozr::tembrix {
+
+template <class T, class Int>
+void factorise_by_queue(const factor_arguments<T, Int>& given, std::int64_t team = machine_cores());
+
+}  // namespace ozr::tembrix

@@ -1,0 +1,57 @@
+// The exported launchers, called as a C caller would: with every argument at its own position.
+#pragma once
+
+#include <array>
+#include <utility>
+
+#include "common/tembrix/factor_arguments.h"
+
+namespace ozr::test {
+
+template <class T, class Int>
+struct launchers;
+#define OZR_LAUNCHERS(mark, field, Int, T)                                                   \
+  extern "C" void ozr_pds_##mark##blkl_ll_##field(), ozr_pds_##mark##blkl_ll_vbsr_##field(); \
+  template <>                                                                                \
+  struct launchers<T, Int> {                                                                 \
+    static constexpr void (*queue[])() = {ozr_pds_##mark##blkl_ll_##field,                   \
+                                          ozr_pds_##mark##blkl_ll_vbsr_##field};             \
+  };
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_LAUNCHERS)
+#undef OZR_LAUNCHERS
+
+using positions = std::array<const void*, 61>;  // from 1
+
+template <std::size_t... k>
+void call_with(void (*launcher)(), const positions& at, std::index_sequence<k...>) {
+  reinterpret_cast<void (*)(std::tuple_element_t<k, positions>...)>(launcher)(at[k + 1]...);
+}
+
+template <class T, class Int>
+positions queue_positions(const tembrix::factor_arguments<T, Int>& a) {
+  positions at{};
+  const auto from = [&](int first, auto... arguments) { ((at[first++] = arguments), ...); };
+  from(2, a.value_scale_index, a.matrix_values);
+  from(5, &a.order, &a.supernode_count);
+  from(8, a.row_index_start, a.row_indices, a.lower_pointer, a.lower_values);
+  from(16, a.update_marker, a.update_start, a.column_supernode, a.supernode_first_column, a.row_pivots);
+  from(21, a.entry_start, a.entry_target, a.entry_value, a.unpermuted_index);
+  from(27, a.error);
+  from(29, a.upper_pointer, a.upper_values, a.upper_entry_start, a.upper_entry_target, a.col_pivots);
+  from(34, a.bad_pivots, &a.pivot_threshold, a.scaling_factors, &a.row_interchanges, &a.scaling_enabled);
+  from(39, a.negative_pivots, a.positive_pivots, a.entry_row_scale, a.factored, a.update_source,
+       a.update_rows);
+  from(45, &a.unsymmetric, &a.pivoting, &a.conjugation_sign, &a.schur_mode, &a.schur_size, a.schur_block);
+  from(51, a.input_diagonal, a.factor_diagonal, &a.diagonal_option, &a.block_size, a.schedule);
+  from(57, a.vbsr_lower_pointer, nullptr, a.value_block_start, a.vbsr_point_start);
+  return at;
+}
+
+template <class T, class Int>
+void launch_queue(const tembrix::factor_arguments<T, Int>& a) {
+  if (a.vbsr_point_start)
+    return call_with(launchers<T, Int>::queue[1], queue_positions(a), std::make_index_sequence<60>());
+  call_with(launchers<T, Int>::queue[0], queue_positions(a), std::make_index_sequence<55>());
+}
+
+}  // namespace ozr::test
