@@ -1,6 +1,7 @@
 // Frees a handle with all that the core and the layer have hung on it.
 #include <utility>
 
+#include "common/sparse_qr/release.h"
 #include "platform/core/sparse/handle.h"
 
 extern "C" int32_t ozr_blas_ozr_jit_destroy(void* kernel);
@@ -84,6 +85,7 @@ status destroy(handle<I>* matrix) {
   for (plan_node<I>* node : matrix->plans) {
     while (node) ozr_serv_free(std::exchange(node, node->next));
   }
+  ozr::sparse_qr::release(static_cast<ozr::sparse_qr::sparse_qr_state<I>*>(matrix->qr_state));
   ozr_serv_free(matrix);
   return status::success;
 }

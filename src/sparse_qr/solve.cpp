@@ -1,0 +1,79 @@
+// The product with Q' and the solve with R, for one vector, on the calling thread. Between the two halves the
+// vector stands in `solve_work`, by positions. After a failure x is as it was.
+#include <algorithm>
+#include <ranges>
+
+#include "common/core/blas.h"
+#include "common/core/reflectors.h"
+#include "ozr/sparse_qr.h"
+#include "src/sparse_qr/blocks.h"
+#include "src/sparse_qr/steps.h"
+
+namespace ozr::sparse_qr {
+namespace {
+
+// y := Q' b. A row that is handed up takes its element along, in its own place of `by_rows`, which starts as b.
+template <class T, class I>
+void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathered) {
+  for (const sparse_qr_front<I>& front : fronts_of(state)) {
+    for (I p = 0; p < front.nrows; ++p) gathered[p] = by_rows[front.rows[p]];
+    for_each_block(front, [&](const block& next) {
+      const stored_block<T> stored = storage_of<T>(front, next);
+      T work[widest_block];
+      core::larfb(side::left, transpose::yes, core::q_form::qr, next.height, 1, next.width, stored.v, stored.ldv,
+                  stored.t, stored.ldt, gathered + next.reflector, next.height, work, 1);
+    });
+    for (I k = 0, p = 0; k < front.npiv; ++k) y[front.cols[k]] = front.dead[k] ? 0 : gathered[p++];
+    for (I p = front.rank; p < front.rank + contribution_rows(front); ++p) by_rows[front.rows[p]] = gathered[p];
+  }
+}
+
+// y := inv(R) y. The kernels see a front's rows of R as columns.
+template <class T, class I>
+void solve_with_r(const sparse_qr_state<I>& state, T* y, T* gathered) {
+  for (const sparse_qr_front<I>& front : fronts_of(state) | std::views::reverse) {
+    const T* const r = row_of_r<T>(front, 0);
+    const std::int64_t ldr = front.ncols + 1, known = front.ncols - front.npiv;
+    T* const pivots = y + front.cols[0];
+    for (std::int64_t j = 0; j < known; ++j) gathered[j] = y[front.cols[front.npiv + j]];
+    core::gemv(transpose::yes, known, front.npiv, T{-1}, r + front.npiv, ldr, gathered, 1, T{1}, pivots, 1);
+    core::trsv(triangle::lower, transpose::yes, diagonal::stored, front.npiv, r, ldr, pivots, 1);
+  }
+}
+
+}  // namespace
+
+template <class T, class I>
+status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b) {
+  const std::int64_t positions = position_count(state);
+  if (!state.solve_ready)
+    state.solve_ready = renew<T>(state.solve_work, positions) && renew<T>(state.solve_carry, state.rows);
+  const workspace<T> gathered(std::max(state.max_front_rows, state.max_front_cols));
+  if (!state.solve_ready || !gathered) return status::no_memory;
+  T* const y = static_cast<T*>(state.solve_work);
+
+  if (kind == solve_kind::rsolve) {
+    std::fill_n(y, positions, T{});
+    for (std::int64_t row = 0; row < state.rows; ++row) {
+      if (state.row_position[row] < positions) y[state.row_position[row]] = b[row];
+    }
+  } else {
+    T* const by_rows = static_cast<T*>(state.solve_carry);
+    std::copy_n(b, state.rows, by_rows);
+    multiply_by_q(state, by_rows, y, gathered.data());
+  }
+
+  if (kind == solve_kind::qmult) {
+    for (std::int64_t row = 0; row < state.rows; ++row)
+      x[row] = state.row_position[row] < positions ? y[state.row_position[row]] : 0;
+  } else {
+    solve_with_r(state, y, gathered.data());
+    for (std::int64_t k = 0; k < positions; ++k) x[state.col_perm[k]] = y[k];
+  }
+  return status::success;
+}
+
+#define OZR_INSTANTIATE(p, T, w, I) template status solve(sparse_qr_state<I>&, solve_kind, T*, const T*);
+OZR_FOR_REAL_SPARSE(OZR_INSTANTIATE)
+
+}  // namespace ozr::sparse_qr
