@@ -33,13 +33,11 @@ struct sparse_qr_front {
   std::int64_t house_size;
 };
 
-enum class solve_kind : std::int32_t { qmult = 0, rsolve = 1, solve = 2 };
-
 // For which factorisation the fronts have room.
 enum class front_layout : std::int32_t { none, plain, rank_detecting };
 
-// It owns its arrays, but for the matrix's and the caller's. A field that is "spare" keeps its place for the
-// core's sake and stays 0.
+// It owns its arrays, but for `values`. The core may be another build than the layer, so places are fixed: a
+// spare field keeps its own and stays 0.
 template <class I>
 struct sparse_qr_state {
   std::int64_t rows;
@@ -72,13 +70,13 @@ struct sparse_qr_state {
   std::int64_t* front_pattern_ptr;
   std::int64_t* row_slot_ptr;  // where each slot starts in the memory for rows that are handed up
   std::int32_t alloc_phase;    // spare
-  solve_kind solve_mode;
+  std::int32_t solve_mode;  // spare
 
   I* front_parent;
   I* front_pattern;     // the fronts' cols
-  const I* rows_start;  // the matrix's, as the last reorder or factorisation found them
-  const I* rows_end;
-  const I* col_indx;
+  const I* rows_start;  // spare
+  const I* rows_end;  // spare
+  const I* col_indx;  // spare
   I* col_ptr;        // spare
   I* col_graph_ptr;  // spare
   I* col_graph_adj;  // spare
@@ -100,8 +98,8 @@ struct sparse_qr_state {
 
   void* r_store;
   void* house_store;
-  void* x_vector;  // the caller's, in the last solve
-  const void* b_vector;
+  void* x_vector;  // spare
+  const void* b_vector;  // spare
   const void* values;   // the caller's or the matrix's, in the last factorisation
   void* solve_work;     // by positions
   void* solve_carry;    // by rows

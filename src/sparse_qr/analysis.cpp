@@ -2,7 +2,6 @@
 // sizes. R has the pattern of the Cholesky factor of A'A, so the order and the tree are those of the column
 // graph, in which two columns are neighbours when they share a row.
 #include <algorithm>
-#include <cstdlib>
 #include <numeric>
 
 #include "common/sparse/row_sort.h"
@@ -211,13 +210,10 @@ class analysis {
       if (children[f] == 0) *scheduled++ = -f;
     }
     for (I f = 0; f < count; ++f) {
+      if (children[f] > 0) *scheduled++ = f;
       if (state_.front_parent[f] == no_node) continue;
       sparse_qr_front<I>& parent = state_.front_records[state_.front_parent[f]];
       parent.children[parent.nchildren++] = f;
-    }
-    for (const I* taken = state_.front_schedule; taken < scheduled; ++taken) {
-      const I parent = state_.front_parent[std::abs(*taken)];
-      if (parent != no_node && --children[parent] == 0) *scheduled++ = parent;
     }
     return true;
   }

@@ -1,6 +1,4 @@
 // The calls of sparse QR: their checks, and the order of the steps.
-#include <memory>
-
 #include "common/sparse/descriptor.h"
 #include "common/sparse_qr/release.h"
 #include "ozr/sparse_qr.h"

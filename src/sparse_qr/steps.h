@@ -28,6 +28,8 @@ bool lay_out(sparse_qr_state<I>& state, front_layout layout);
 template <class T, class I>
 status factorise(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values);
 
+enum class solve_kind { qmult, rsolve, solve };
+
 template <class T, class I>
 status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b);
 

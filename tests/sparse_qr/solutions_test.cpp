@@ -1,0 +1,194 @@
+// What sparse QR computes.
+#include "src/sparse_qr/blocks.h"
+#include "src/sparse_qr/steps.h"
+#include "tests/sparse_qr/problems.h"
+
+namespace ozr::test {
+namespace {
+
+template <class Kind>
+struct solutions : testing::Test {};
+TYPED_TEST_SUITE(solutions, real_kinds);
+
+#define OZR_KIND                           \
+  using T = typename TypeParam::element; \
+  using I = typename TypeParam::index
+
+template <class T>
+dense<T> by_rows(std::int64_t columns, std::vector<T> elements) {
+  dense<T> a(elements.size() / columns, columns);
+  a.elements = elements;
+  return a;
+}
+
+TYPED_TEST(solutions, fit_a_line_in_one_call) {
+  OZR_KIND;
+  problem<T, I> line(by_rows<T>(2, {1, 0, 1, 1, 1, 2}));
+  const std::vector<T> b = {6, 0, 0};
+  std::vector<T> x(2);
+  ASSERT_EQ((qr_calls<T, I>::all_steps(plain, line.held, general, by_columns, 1, x.data(), 2, b.data(), 3)), 0);
+  EXPECT_TRUE(close(x, {5, -3}, tolerance<T>(3, 6)));
+}
+
+TYPED_TEST(solutions, satisfy_the_normal_equations_whole_and_in_halves) {
+  OZR_KIND;
+  const dense<T> models[] = {full_rank<T>(1, 1, 1, 1),       full_rank<T>(200, 200, 2, 2),
+                             full_rank<T>(500, 300, 3, 3),   full_rank<T>(120, 120, 100, 4),
+                             full_rank<T>(400, 230, 200, 5), mesh<T>(17, 2),
+                             mesh<T>(7, 3)};
+  for (const dense<T>& a : models) {
+    for (const form& how : {form{}, form{.base = 1}, form{.has_gaps = true}, form{.base = 1, .has_gaps = true}}) {
+      SCOPED_TRACE(testing::Message() << a.rows << " by " << a.columns << ", " << how);
+      problem<T, I> given(a, how);
+      given.prepare();
+      EXPECT_EQ(given.state().rank_detect, 0);
+      const std::vector<T> b = random_numbers<T>(a.rows, 7), x = given.solve(b);
+      EXPECT_TRUE(is_least_squares(a, x, b));
+      EXPECT_EQ(given.rsolve(given.qmult(b)), x);
+      const std::vector<T> in_range = times(a, random_numbers<T>(a.columns, 8));
+      EXPECT_NEAR(length(given.qmult(in_range)), length(in_range), tolerance<T>(1, length(in_range)));
+    }
+  }
+}
+
+// In A'A the small rows would vanish, and with them all that tells the columns apart.
+TEST(scaling, keeps_the_digits_that_the_normal_equations_lose) {
+  constexpr double small = 1e-9;
+  problem<double> given(by_rows<double>(3, {1, 1, 1, small, 0, 0, 0, small, 0, 0, 0, small}));
+  given.prepare();
+  EXPECT_TRUE(close(given.solve({6, small, 2 * small, 3 * small}), {1, 2, 3}, 1e-6));
+}
+
+TEST(empty_lines, leave_x_alone_and_give_no_row_of_r) {
+  problem<double> given(by_rows<double>(3, {0, 0, 0, 0, 0, 4, 2, 0, 0, 0, 0, 0}));
+  given.prepare();
+  EXPECT_EQ(given.solve({9, 8, 6, 9}), (std::vector<double>{3, untouched, 2}));
+  EXPECT_EQ(given.qmult({9, 8, 6, 9}), (std::vector<double>{0, 8, 6, 0}));
+  EXPECT_EQ(given.rsolve({NAN, 8, 6, NAN}), (std::vector<double>{3, untouched, 2}));
+}
+
+// x after the one call, and the result of qmult.
+std::pair<std::vector<double>, std::vector<double>> results_of_arrays(int rows, int columns,
+                                                                      std::vector<int> start,
+                                                                      std::vector<int> end, std::vector<int> index,
+                                                                      std::vector<double> values,
+                                                                      const std::vector<double>& b) {
+  ozr_sparse_matrix_i4* a = nullptr;
+  EXPECT_EQ(ozr_sparse_d_create_csr_i4(&a, 0, rows, columns, start.data(), end.data(), index.data(), values.data()), 0);
+  std::vector<double> x(2, untouched), y(2, untouched);
+  EXPECT_EQ(ozr_sparse_d_qr_i4(plain, a, general, by_columns, 1, x.data(), 2, b.data(), 2), 0);
+  EXPECT_EQ(ozr_sparse_d_qr_qmult_i4(plain, a, by_columns, 1, y.data(), 2, b.data(), 2), 0);
+  ozr_sparse_destroy_i4(a);
+  return {x, y};
+}
+
+TEST(odd_arrays, are_read_as_they_stand) {
+  using vector = std::vector<double>;
+  const vector nothing = {untouched, untouched}, b = {6, 8};
+  // No rows; no entries.
+  EXPECT_EQ(results_of_arrays(0, 0, {0}, {0}, {0}, {1}, b), std::pair(nothing, nothing));
+  EXPECT_EQ(results_of_arrays(2, 2, {0, 0}, {0, 0}, {0}, {1}, b), std::pair(nothing, vector{0, 0}));
+  // The later of two entries counts, in a row that is longer than the matrix is wide.
+  EXPECT_EQ(results_of_arrays(2, 2, {0, 3}, {3, 4}, {0, 0, 0, 1}, {5, 7, 2, 4}, b).first, (vector{3, 2}));
+  // Rows that share an entry.
+  EXPECT_TRUE(close(results_of_arrays(2, 2, {0, 1}, {2, 3}, {1, 0, 1}, {1, 2, 2}, b).first, {2, 2}, 1e-14));
+}
+
+TYPED_TEST(solutions, solve_consistent_systems_whose_pattern_lacks_rank) {
+  OZR_KIND;
+  int deficient = 0;
+  for (unsigned seed = 0; seed < 600; ++seed) {
+    SCOPED_TRACE(seed);
+    const int columns = 2 + seed % 59, rows = columns + seed % 7 * (seed % 5);
+    dense<T> a = random_matrix<T>(rows, columns, 1 + seed % 4 * 0.6, seed);
+    const std::vector<T> factors = random_numbers<T>(rows * columns, seed);
+    for (int i = 0; i < rows * columns; ++i) a.elements[i] *= (2 + factors[i]) / 16;
+    problem<T, I> given(a, {.has_gaps = true});
+    given.prepare();
+    const std::vector<T> b = times(a, random_numbers<T>(columns, seed)), x = given.solve(b);
+    ASSERT_TRUE(std::ranges::all_of(x, [](T element) { return std::isfinite(element); }));
+    ASSERT_TRUE(close(times(a, x), b, tolerance<T>(columns, length(x) + 1)));
+    ASSERT_EQ(given.rsolve(given.qmult(b)), x);
+    deficient += given.state().rank_total < sparse_qr::position_count(given.state());
+  }
+  EXPECT_GT(deficient, 300);
+}
+
+TEST(dead_columns, are_zero_when_all_values_are) {
+  problem<double> given(by_rows<double>(2, {1, 1, 1, 1}));
+  ASSERT_EQ(given.reorder(), 0);
+  ASSERT_EQ(given.factorize(std::vector<double>(4).data()), 0);
+  EXPECT_EQ(given.solve({1, 2}), (std::vector<double>{0, 0}));
+}
+
+TEST(dead_columns, are_shorter_than_the_threshold_once_one_is_empty) {
+  problem<double> given(by_rows<double>(3, {1, 0, 0, 0, 1, 0, 0, 0, 1}));
+  ASSERT_EQ(given.reorder(), 0);
+  const std::vector<double> b = {1e-16, 1e-16, 1e-16};
+  const auto solve_with = [&](std::vector<double> diagonal) {
+    EXPECT_EQ(given.factorize(diagonal.data()), 0);
+    return given.solve(b);
+  };
+  EXPECT_EQ(solve_with({1e-16, 5e-17, 1e-16}), (std::vector<double>{1, 2, 1}));
+  EXPECT_EQ(solve_with({1e-16, 5e-17, 0}), (std::vector<double>{1, 0, 0}));
+  EXPECT_EQ(solve_with({1e-16, 5e-17, 1e-16}), (std::vector<double>{1, 0, 1}));
+  ASSERT_EQ(given.reorder(), 0);
+  EXPECT_EQ(solve_with({1e-16, 5e-17, 1e-16}), (std::vector<double>{1, 2, 1}));
+}
+
+// With 90 rows a group's front turns from wide to tall as its pivots die.
+TYPED_TEST(solutions, have_dead_columns_at_every_place_of_a_block) {
+  OZR_KIND;
+  constexpr int own = 50, shared = 40;
+  for (const int rows_each : {75, 90, 130}) {
+    const dense<T> whole = groups<T>(rows_each, own, shared);
+    problem<T, I> given(whole);
+    given.prepare();
+    const auto& front = given.state().front_records[0];
+    ASSERT_EQ(front.npiv, own);
+    ASSERT_EQ(front.ncols, own + shared);
+    EXPECT_EQ(sparse_qr::is_tall(front), rows_each > own + shared);
+    given.state().rank_detect = 2;
+    const std::vector<T> b = random_numbers<T>(whole.rows, 3);
+    for (int place = 0; place <= own; ++place) {
+      SCOPED_TRACE(testing::Message() << rows_each << " rows, place " << place);
+      std::vector<int> dead = {place, static_cast<int>(whole.columns) - 1 - place};
+      if (place % 3 == 0) dead.insert(dead.end(), {place + 1, place + 25});
+      if (place == own) dead.clear();
+      given.a = whole;
+      std::vector<T> values = given.held.values;
+      for (const int position : dead) given.clear_column(given.state().col_perm[position], values);
+      ASSERT_EQ(given.factorize(values.data()), 0);
+      EXPECT_EQ(given.state().rank_total, whole.columns - std::ssize(dead));
+      const std::vector<T> x = given.solve(b);
+      ASSERT_TRUE(is_least_squares(given.a, x, b));
+      for (const int position : dead) EXPECT_EQ(x[given.state().col_perm[position]], 0);
+      EXPECT_EQ(given.rsolve(given.qmult(b)), x);
+    }
+  }
+}
+
+TEST(budgets, give_the_same_bits_and_stay_as_they_were) {
+  for (const dense<double>& a : {mesh<double>(11, 3), groups<double>(450, 100, 300), groups<double>(250, 100, 300)}) {
+    for (const bool has_dead : {false, true}) {
+      problem<double> given(a);
+      std::vector<double> values = given.held.values;
+      for (std::int64_t column = 0; has_dead && column < a.columns; column += 97) given.clear_column(column, values);
+      const std::vector<double> b = random_numbers<double>(a.rows, 1);
+      std::vector<double> first;
+      for (const int budget : budgets) {
+        const budget_scope scope(budget);
+        ASSERT_EQ(given.reorder(), 0);
+        ASSERT_EQ(given.factorize(values.data()), 0);
+        EXPECT_EQ(ozr_serv_set_num_threads_local(budget), budget);
+        const std::vector<double> x = given.solve(b);
+        if (first.empty()) first = x;
+        EXPECT_EQ(x, first) << budget;
+      }
+      EXPECT_TRUE(is_least_squares(given.a, first, b));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
