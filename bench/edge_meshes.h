@@ -39,21 +39,27 @@ struct edge_mesh {
 template <class Solver>
 bool measure_least_squares() {
   const auto add = [](const std::string& name, auto body) {
-    return benchmark::RegisterBenchmark(name.c_str(), body)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
+    return benchmark::RegisterBenchmark(name.c_str(), body)
+        ->Unit(benchmark::kMillisecond)
+        ->UseRealTime()
+        ->Iterations(1);
   };
   struct shape {
     std::string name;
     int edge, dimensions;
   };
   for (const shape& mesh : {shape{"cube", 40, 3}, shape{"square", 700, 2}}) {
-    add("sparse_qr_factorize/" + mesh.name, [=](benchmark::State& state) {
-      edge_mesh problem(mesh.edge, mesh.dimensions);
-      Solver solver(problem, static_cast<int>(state.range(0)));
-      const bool is_ready = solver.reorder();
-      for (auto _ : state) {
-        if (!is_ready || !solver.factorize()) state.SkipWithError("a step failed");
-      }
-    })->Arg(1)->Arg(8);
+    add("sparse_qr_factorize/" + mesh.name,
+        [=](benchmark::State& state) {
+          edge_mesh problem(mesh.edge, mesh.dimensions);
+          Solver solver(problem, static_cast<int>(state.range(0)));
+          const bool is_ready = solver.reorder();
+          for (auto _ : state) {
+            if (!is_ready || !solver.factorize()) state.SkipWithError("a step failed");
+          }
+        })
+        ->Arg(1)
+        ->Arg(8);
     add("sparse_qr_all_steps/" + mesh.name, [=](benchmark::State& state) {
       edge_mesh problem(mesh.edge, mesh.dimensions);
       Solver solver(problem, static_cast<int>(state.range(0)));

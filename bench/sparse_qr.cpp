@@ -18,7 +18,9 @@ class solver {
     ozr_serv_set_num_threads_local(0);
   }
 
-  bool reorder() { return ozr_sparse_qr_reorder_i8(matrix_, {OZR_SPARSE_GENERAL, 0, 0}) == OZR_SPARSE_SUCCESS; }
+  bool reorder() {
+    return ozr_sparse_qr_reorder_i8(matrix_, {OZR_SPARSE_GENERAL, 0, 0}) == OZR_SPARSE_SUCCESS;
+  }
   bool factorize() { return ozr_sparse_d_qr_factorize_i8(matrix_, nullptr) == OZR_SPARSE_SUCCESS; }
   bool solve() {
     return ozr_sparse_d_qr_solve_i8(OZR_SPARSE_PLAIN, matrix_, nullptr, OZR_SPARSE_COLUMN_MAJOR, 1, x_.data(),

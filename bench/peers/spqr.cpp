@@ -1,6 +1,6 @@
 // The same least-squares problems by another multifrontal QR, with its default ordering, over threaded BLAS.
-#include <suitesparse/SuiteSparseQR.hpp>
 #include <algorithm>
+#include <suitesparse/SuiteSparseQR.hpp>
 
 #include "bench/edge_meshes.h"
 
@@ -13,8 +13,8 @@ class solver {
   solver(const ozr::bench::edge_mesh& mesh, int threads) {
     openblas_set_num_threads(threads);
     cholmod_l_start(&common_);
-    cholmod_sparse* by_rows = cholmod_l_allocate_sparse(mesh.columns, mesh.rows, mesh.values.size(), true, true, 0,
-                                                        CHOLMOD_REAL, &common_);
+    cholmod_sparse* by_rows = cholmod_l_allocate_sparse(mesh.columns, mesh.rows, mesh.values.size(), true,
+                                                        true, 0, CHOLMOD_REAL, &common_);
     std::ranges::copy(mesh.row_start, static_cast<SuiteSparse_long*>(by_rows->p));
     std::ranges::copy(mesh.col_index, static_cast<SuiteSparse_long*>(by_rows->i));
     std::ranges::copy(mesh.values, static_cast<double*>(by_rows->x));
@@ -31,7 +31,9 @@ class solver {
   }
 
   // Neither side looks for dead columns.
-  bool reorder() { return (factors_ = SuiteSparseQR_symbolic<double>(SPQR_ORDERING_DEFAULT, false, a_, &common_)); }
+  bool reorder() {
+    return (factors_ = SuiteSparseQR_symbolic<double>(SPQR_ORDERING_DEFAULT, false, a_, &common_));
+  }
   bool factorize() { return SuiteSparseQR_numeric<double>(SPQR_NO_TOL, a_, factors_, &common_); }
   bool solve() {
     y_ = SuiteSparseQR_qmult<double>(SPQR_QTX, factors_, b_, &common_);

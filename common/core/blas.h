@@ -133,10 +133,11 @@ OZR_CORE_COMPLEX_VECTORS(z, d, ozr_complex16, double)
     const std::int64_t one = 1;                                                                              \
     core_ozr_blas_x##p##trmv("U", "N", "N", &n, a, &lda, x, &one);                                           \
   }                                                                                                          \
-  OZR_CORE_KERNEL(p##trsv) \
-  inline void trsv(triangle uplo, transpose trans, diagonal diag, std::int64_t n, const T* a, std::int64_t lda, T* x, std::int64_t incx) { \
-    core_ozr_blas_x##p##trsv(letter(uplo), letter(trans), letter(diag), &n, a, &lda, x, &incx); \
-  } \
+  OZR_CORE_KERNEL(p##trsv)                                                                                   \
+  inline void trsv(triangle uplo, transpose trans, diagonal diag, std::int64_t n, const T* a,                \
+                   std::int64_t lda, T* x, std::int64_t incx) {                                              \
+    core_ozr_blas_x##p##trsv(letter(uplo), letter(trans), letter(diag), &n, a, &lda, x, &incx);              \
+  }                                                                                                          \
   OZR_CORE_KERNEL(p##gemm)                                                                                   \
   inline void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k,       \
                    T alpha, const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c,        \

@@ -89,12 +89,14 @@ OZR_FOR_ALL_TYPES(OZR_CORE_QR)
   inline void larfg(std::int64_t n, T& alpha, T* x, std::int64_t incx, T& tau) {                             \
     core_ozr_lapack_##p##larfg(&n, &alpha, x, &incx, &tau);                                                  \
   }                                                                                                          \
-  /* C := H C or C H. The 1 of v is read, and `work` holds an element for each column or row of C. */ \
-  extern "C" void core_ozr_lapack_##p##larf(const char*, const std::int64_t*, const std::int64_t*, const T*, const std::int64_t*, const T*, T*, const std::int64_t*, T*); \
-  inline void larf(side where, std::int64_t m, std::int64_t n, const T* v, T tau, T* c, std::int64_t ldc, T* work) { \
-    const std::int64_t one = 1; \
-    core_ozr_lapack_##p##larf(letter(where), &m, &n, v, &one, &tau, c, &ldc, work); \
-  } \
+  /* C := H C or C H. The 1 of v is read, and `work` holds an element for each column or row of C. */        \
+  extern "C" void core_ozr_lapack_##p##larf(const char*, const std::int64_t*, const std::int64_t*, const T*, \
+                                            const std::int64_t*, const T*, T*, const std::int64_t*, T*);     \
+  inline void larf(side where, std::int64_t m, std::int64_t n, const T* v, T tau, T* c, std::int64_t ldc,    \
+                   T* work) {                                                                                \
+    const std::int64_t one = 1;                                                                              \
+    core_ozr_lapack_##p##larf(letter(where), &m, &n, v, &one, &tau, c, &ldc, work);                          \
+  }                                                                                                          \
   /* Whole panels with the triangular factor of their reflectors. */                                         \
   extern "C" void core_ozr_lapack_x##p##geqrf_pf(const std::int64_t*, const std::int64_t*, T*,               \
                                                  const std::int64_t*, T*, T*, const std::int64_t*,           \

@@ -1,5 +1,5 @@
-// The records of a sparse QR factorisation. They hang on a handle's `qr_state`: the layer makes them, the core
-// frees them with the handle. As in the handle's other records, arrays of elements have no type here.
+// The records of a sparse QR factorisation. They hang on a handle's `qr_state`: the layer makes them, the
+// core frees them with the handle. As in the handle's other records, arrays of elements have no type here.
 //
 // A position is a column's number in the order of elimination; columns without entries have none. A row leads
 // at the smallest position among its entries. A front is a run of positions, its pivots, that are eliminated
@@ -70,19 +70,19 @@ struct sparse_qr_state {
   std::int64_t* front_pattern_ptr;
   std::int64_t* row_slot_ptr;  // where each slot starts in the memory for rows that are handed up
   std::int32_t alloc_phase;    // spare
-  std::int32_t solve_mode;  // spare
+  std::int32_t solve_mode;     // spare
 
   I* front_parent;
   I* front_pattern;     // the fronts' cols
   const I* rows_start;  // spare
-  const I* rows_end;  // spare
-  const I* col_indx;  // spare
-  I* col_ptr;        // spare
-  I* col_graph_ptr;  // spare
-  I* col_graph_adj;  // spare
-  I* col_perm;       // the column at each position
-  I* col_iperm;      // the position of each column
-  I* row_position;   // the row of R that a row became; the other rows are numbered behind the positions
+  const I* rows_end;    // spare
+  const I* col_indx;    // spare
+  I* col_ptr;           // spare
+  I* col_graph_ptr;     // spare
+  I* col_graph_adj;     // spare
+  I* col_perm;          // the column at each position
+  I* col_iperm;         // the position of each column
+  I* row_position;      // the row of R that a row became; the other rows are numbered behind the positions
   I* front_first_col;
   I* col_row_start;  // where the rows that lead at each position start in rows_by_lead
   I* front_children;
@@ -98,13 +98,13 @@ struct sparse_qr_state {
 
   void* r_store;
   void* house_store;
-  void* x_vector;  // spare
+  void* x_vector;        // spare
   const void* b_vector;  // spare
-  const void* values;   // the caller's or the matrix's, in the last factorisation
-  void* solve_work;     // by positions
-  void* solve_carry;    // by rows
-  double rank_tol;      // a column is dead when what is left of it is shorter
-  double max_col_norm;  // the diagonal element of R in dead columns
+  const void* values;    // the caller's or the matrix's, in the last factorisation
+  void* solve_work;      // by positions
+  void* solve_carry;     // by rows
+  double rank_tol;       // a column is dead when what is left of it is shorter
+  double max_col_norm;   // the diagonal element of R in dead columns
   sparse_qr_front<I>* front_records;
   sparse_qr_front<I>** fronts;  // spare
 

@@ -41,8 +41,9 @@ class analysis {
     by_columns.count_entries();
     by_columns.assign(column_start_.data());
     for (std::int64_t& start : column_start_) start -= matrix_.base;
-    by_columns.move_entries(
-        false, [&](std::int64_t, std::int64_t to, std::int64_t row) { column_rows_[to] = static_cast<I>(row); });
+    by_columns.move_entries(false, [&](std::int64_t, std::int64_t to, std::int64_t row) {
+      column_rows_[to] = static_cast<I>(row);
+    });
     return true;
   }
 
@@ -112,7 +113,8 @@ class analysis {
     if (!vertex_at_ || !position_of_ || !parent_ || !new_position || !work || !dissect()) return false;
     tembrix::elimination_tree(positions_, neighbours(), work.data(), parent_.data());
     tembrix::postorder(positions_, work.data(), new_position.data(), parent_.data());
-    for (I k = 0; k < positions_; ++k) parent_[new_position[k]] = work[k] == no_node ? no_node : new_position[work[k]];
+    for (I k = 0; k < positions_; ++k)
+      parent_[new_position[k]] = work[k] == no_node ? no_node : new_position[work[k]];
 
     std::copy_n(state_.col_perm, positions_, work.data());
     for (I vertex = 0; vertex < positions_; ++vertex) {
@@ -157,7 +159,8 @@ class analysis {
     }
     state_.empty_row_count = start[positions_];
     std::partial_sum(start, start + positions_ + 1, start);
-    for (I row = static_cast<I>(state_.rows) - 1; row >= 0; --row) state_.rows_by_lead[--start[lead[row]]] = row;
+    for (I row = static_cast<I>(state_.rows) - 1; row >= 0; --row)
+      state_.rows_by_lead[--start[lead[row]]] = row;
     return true;
   }
 
@@ -294,11 +297,13 @@ std::int64_t earliest_start(const sparse_qr_front<I>& front, std::int64_t i, boo
 }
 
 template <class I>
-void size_reflectors(const sparse_qr_state<I>& state, sparse_qr_front<I>& front, bool all_dead, I* column_of) {
+void size_reflectors(const sparse_qr_state<I>& state, sparse_qr_front<I>& front, bool all_dead,
+                     I* column_of) {
   for (I j = 0; j < front.ncols; ++j) {
     const I position = front.cols[j];
     column_of[position] = j;
-    front.lead_count[j] = j < front.npiv ? static_cast<I>(rows_led_by(state, position, position + 1).size()) : 0;
+    front.lead_count[j] =
+        j < front.npiv ? static_cast<I>(rows_led_by(state, position, position + 1).size()) : 0;
   }
   for (const I c : children_of(front)) {
     const sparse_qr_front<I>& child = state.front_records[c];

@@ -96,22 +96,24 @@ using namespace ozr::sparse_qr;
 OZR_FOR_BOTH_WIDTHS(OZR_EXPORT_REORDER)
 
 #define OZR_VECTORS(T, I) int32_t layout, I columns, T *x, I ldx, const T *b, I ldb
-#define OZR_CALL {op, matrix, layout, columns, x, ldx, b, ldb}
-#define OZR_EXPORT(p, T, w, I)                                                                               \
-  int ozr_sparse_##p##_qr_factorize_##w(ozr_sparse_matrix_##w* matrix, const T* values) {                    \
-    return static_cast<int>(factorise_call<T, I>(matrix, values));                                           \
-  }                                                                                                          \
-  int ozr_sparse_##p##_qr_solve_##w(int32_t op, ozr_sparse_matrix_##w* matrix, const T*, OZR_VECTORS(T, I)) { \
-    return static_cast<int>(solve_call<T, I>(solve_kind::solve, OZR_CALL));                                  \
-  }                                                                                                          \
-  int ozr_sparse_##p##_qr_qmult_##w(int32_t op, ozr_sparse_matrix_##w* matrix, OZR_VECTORS(T, I)) {          \
-    return static_cast<int>(solve_call<T, I>(solve_kind::qmult, OZR_CALL));                                  \
-  }                                                                                                          \
-  int ozr_sparse_##p##_qr_rsolve_##w(int32_t op, ozr_sparse_matrix_##w* matrix, OZR_VECTORS(T, I)) {         \
-    return static_cast<int>(solve_call<T, I>(solve_kind::rsolve, OZR_CALL));                                 \
-  }                                                                                                          \
-  int ozr_sparse_##p##_qr_##w(int32_t op, ozr_sparse_matrix_##w* matrix, ozr_sparse_descriptor descriptor,   \
-                              OZR_VECTORS(T, I)) {                                                           \
-    return static_cast<int>(all_steps<T, I>(descriptor, OZR_CALL));                                          \
+#define OZR_CALL \
+  { op, matrix, layout, columns, x, ldx, b, ldb }
+#define OZR_EXPORT(p, T, w, I)                                                                             \
+  int ozr_sparse_##p##_qr_factorize_##w(ozr_sparse_matrix_##w* matrix, const T* values) {                  \
+    return static_cast<int>(factorise_call<T, I>(matrix, values));                                         \
+  }                                                                                                        \
+  int ozr_sparse_##p##_qr_solve_##w(int32_t op, ozr_sparse_matrix_##w* matrix, const T*,                   \
+                                    OZR_VECTORS(T, I)) {                                                   \
+    return static_cast<int>(solve_call<T, I>(solve_kind::solve, OZR_CALL));                                \
+  }                                                                                                        \
+  int ozr_sparse_##p##_qr_qmult_##w(int32_t op, ozr_sparse_matrix_##w* matrix, OZR_VECTORS(T, I)) {        \
+    return static_cast<int>(solve_call<T, I>(solve_kind::qmult, OZR_CALL));                                \
+  }                                                                                                        \
+  int ozr_sparse_##p##_qr_rsolve_##w(int32_t op, ozr_sparse_matrix_##w* matrix, OZR_VECTORS(T, I)) {       \
+    return static_cast<int>(solve_call<T, I>(solve_kind::rsolve, OZR_CALL));                               \
+  }                                                                                                        \
+  int ozr_sparse_##p##_qr_##w(int32_t op, ozr_sparse_matrix_##w* matrix, ozr_sparse_descriptor descriptor, \
+                              OZR_VECTORS(T, I)) {                                                         \
+    return static_cast<int>(all_steps<T, I>(descriptor, OZR_CALL));                                        \
   }
 OZR_FOR_REAL_SPARSE(OZR_EXPORT)

@@ -1,8 +1,8 @@
 // One front from its rows to its factors: assemble, reduce, store.
 //
 // The dense matrix is held by rows, since rows are what comes in and what goes out. They are ordered by their
-// leads, so that it is a staircase, and reflectors leave out the zeros below it. The pieces that other workers
-// help with depend on the front alone: the results have the same bits for any number of workers.
+// leads, so that it is a staircase, and reflectors leave out the zeros below it. The pieces that other
+// workers help with depend on the front alone: the results have the same bits for any number of workers.
 #pragma once
 
 #include <algorithm>
@@ -59,7 +59,7 @@ struct front_site {
   const worker_arrays<I> row_key{workers, state.max_front_rows}, row_source{workers, state.max_front_rows};
   // Of the piece that it is at.
   const worker_arrays<T> panel{workers, state.panel_work_size};
-  const worker_arrays<T> strip_work{workers, 2 * strip_width * widest_block};
+  const worker_arrays<T> strip_work{workers, 2 * strip_width* widest_block};
   const worker_arrays<I> entry_key{workers, longest_row}, entry_order{workers, longest_row};
 
  private:
@@ -122,7 +122,8 @@ class dense_front {
       front_.rows[count++] = matrix_row;
     };
     for (I k = 0; k < front_.npiv; ++k) {
-      for (const I matrix_row : rows_led_by(state_, front_.cols[k], front_.cols[k] + 1)) add(k, own_row, matrix_row);
+      for (const I matrix_row : rows_led_by(state_, front_.cols[k], front_.cols[k] + 1))
+        add(k, own_row, matrix_row);
     }
     for (const I c : children_of(front_)) {
       const sparse_qr_front<I>& child = state_.front_records[c];
@@ -158,7 +159,8 @@ class dense_front {
   // The handle's arrays may have been sorted or moved since the analysis, so the entries are ordered here. Of
   // two in one column the later one counts.
   void load_own_row(std::int64_t p, std::int64_t worker) const {
-    const std::int64_t first = site_.matrix.begin(front_.rows[p]), length = site_.matrix.length(front_.rows[p]);
+    const std::int64_t first = site_.matrix.begin(front_.rows[p]),
+                       length = site_.matrix.length(front_.rows[p]);
     I* const column = site_.entry_key[worker];
     I* const entry = site_.entry_order[worker];
     for (I i = 0; i < length; ++i) {
@@ -183,7 +185,9 @@ class dense_front {
       bool is_sound = true;
       site_.helpers.share(owner_, 1 + strips, [&](std::int64_t piece, std::int64_t worker) {
         const std::int64_t end = first_end + piece * strip_width;
-        apply(made, {piece == 0 ? made.end_column() : end - strip_width, std::min<std::int64_t>(end, front_.ncols)}, worker);
+        apply(made,
+              {piece == 0 ? made.end_column() : end - strip_width, std::min<std::int64_t>(end, front_.ncols)},
+              worker);
         if (piece == 0 && !is_last) is_sound = make_block(next, worker);
       });
       if (is_last || !is_sound) return is_sound;
@@ -195,8 +199,8 @@ class dense_front {
   void apply(const block& made, range columns, std::int64_t worker) const {
     if (made.width == 0 || columns.empty()) return;
     const stored_block<T> stored = storage_of<T>(front_, made);
-    core::larfb(side::right, transpose::no, core::q_form::qr, columns.size(), made.height, made.width, stored.v,
-                stored.ldv, stored.t, stored.ldt, row(made.reflector) + columns.begin, stride_,
+    core::larfb(side::right, transpose::no, core::q_form::qr, columns.size(), made.height, made.width,
+                stored.v, stored.ldv, stored.t, stored.ldt, row(made.reflector) + columns.begin, stride_,
                 site_.strip_work[worker], columns.size());
   }
 
@@ -277,7 +281,8 @@ class dense_front {
     for_each_row(front_.rank + contribution_rows(front_), [&](std::int64_t p, std::int64_t) {
       const std::int64_t i = p - front_.rank;
       const std::int64_t start = i < 0 ? pivot_of_row[p] : contribution_start(front_, i);
-      std::copy(row(p) + start, row(p) + front_.ncols, i < 0 ? row_of_r<T>(front_, start) + start : slot(front_, i));
+      std::copy(row(p) + start, row(p) + front_.ncols,
+                i < 0 ? row_of_r<T>(front_, start) + start : slot(front_, i));
     });
   }
 

@@ -1,6 +1,6 @@
 // The multifrontal factorisation. Workers take the leaves of the tree of fronts one by one, and whoever
-// finishes the last child of a front goes on with that front. The last fronts hold most of the work, so pieces
-// of a large front go before any new leaf.
+// finishes the last child of a front goes on with that front. The last fronts hold most of the work, so
+// pieces of a large front go before any new leaf.
 //
 // The first attempt takes every column for independent of those before it. When nothing is left of one, the
 // fronts get room for dead columns and the work starts over; so it stays until the next analysis.
@@ -62,13 +62,15 @@ bool make_room(sparse_qr_state<I>& state) {
   return true;
 }
 
-// False when a front has met a dead column that it wasn't looking for. `children_done` is zero for each front.
+// False when a front has met a dead column that it wasn't looking for. `children_done` is zero for each
+// front.
 template <class T, class I>
 bool factorise_fronts(front_site<T, I>& site, I* children_done) {
   const sparse_qr_state<I>& state = site.state;
   const I* const schedule = state.front_schedule;
   const std::int64_t leaves =
-      std::partition_point(schedule, schedule + state.front_count, [](I front) { return front <= 0; }) - schedule;
+      std::partition_point(schedule, schedule + state.front_count, [](I front) { return front <= 0; }) -
+      schedule;
   // These only tell workers what to do next. Rows go from child to parent through `children_done`.
   alignas(64) std::atomic<std::int64_t> next_leaf{0};
   alignas(64) std::atomic<std::int64_t> roots_left{
@@ -86,7 +88,8 @@ bool factorise_fronts(front_site<T, I>& site, I* children_done) {
   };
   parallel_run(site.workers, [&](std::int64_t worker) {
     std::int64_t leaf = 0;
-    for (backoff wait; roots_left.load(std::memory_order_relaxed) > 0 && !stopped.load(std::memory_order_relaxed);) {
+    for (backoff wait;
+         roots_left.load(std::memory_order_relaxed) > 0 && !stopped.load(std::memory_order_relaxed);) {
       if (site.helpers.help(worker)) {
         wait = {};
       } else if (leaf < leaves && (leaf = next_leaf.fetch_add(1, std::memory_order_relaxed)) < leaves) {

@@ -12,7 +12,8 @@
 namespace ozr::sparse_qr {
 namespace {
 
-// y := Q' b. A row that is handed up takes its element along, in its own place of `by_rows`, which starts as b.
+// y := Q' b. A row that is handed up takes its element along, in its own place of `by_rows`, which starts as
+// b.
 template <class T, class I>
 void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathered) {
   for (const sparse_qr_front<I>& front : fronts_of(state)) {
@@ -20,11 +21,12 @@ void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathere
     for_each_block(front, [&](const block& next) {
       const stored_block<T> stored = storage_of<T>(front, next);
       T work[widest_block];
-      core::larfb(side::left, transpose::yes, core::q_form::qr, next.height, 1, next.width, stored.v, stored.ldv,
-                  stored.t, stored.ldt, gathered + next.reflector, next.height, work, 1);
+      core::larfb(side::left, transpose::yes, core::q_form::qr, next.height, 1, next.width, stored.v,
+                  stored.ldv, stored.t, stored.ldt, gathered + next.reflector, next.height, work, 1);
     });
     for (I k = 0, p = 0; k < front.npiv; ++k) y[front.cols[k]] = front.dead[k] ? 0 : gathered[p++];
-    for (I p = front.rank; p < front.rank + contribution_rows(front); ++p) by_rows[front.rows[p]] = gathered[p];
+    for (I p = front.rank; p < front.rank + contribution_rows(front); ++p)
+      by_rows[front.rows[p]] = gathered[p];
   }
 }
 

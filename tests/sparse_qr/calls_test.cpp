@@ -16,7 +16,8 @@ TEST(reorder, refuses_what_it_cannot_factorise) {
   EXPECT_EQ(problem<double>(random_matrix<double>(3, 4, 4, 1)).reorder(), 6);
   for (const form& how : all_forms())
     EXPECT_EQ(problem<double>(a, how).reorder(), how.format == sparse::storage_format::csr ? 0 : 6) << how;
-  EXPECT_EQ(call::reorder(held_matrix<ozr_complex16, int>(full_rank<ozr_complex16>(4, 4, 2, 1), {}), general), 5);
+  EXPECT_EQ(call::reorder(held_matrix<ozr_complex16, int>(full_rank<ozr_complex16>(4, 4, 2, 1), {}), general),
+            5);
   problem<double> pattern(a);
   pattern.held->storage->values = nullptr;
   EXPECT_EQ(pattern.reorder(), 5);
@@ -29,7 +30,8 @@ TEST(reorder, reports_a_graph_that_its_indices_cannot_count) {
   std::iota(index.begin(), index.end(), 0);
   std::vector<double> values(n, 1);
   ozr_sparse_matrix_i4* a = nullptr;
-  ASSERT_EQ(handle_call::create_csr(&a, 0, n, n, start.data(), start.data() + 1, index.data(), values.data()), 0);
+  ASSERT_EQ(handle_call::create_csr(&a, 0, n, n, start.data(), start.data() + 1, index.data(), values.data()),
+            0);
   EXPECT_EQ(call::reorder(a, general), 2);
   handle_call::destroy(a);
 }
@@ -117,7 +119,8 @@ TEST(history, new_values_take_the_old_analysis) {
 
 TEST(history, other_calls_may_sort_and_move_the_arrays) {
   using handle = ozr_sparse_matrix_i4*;
-  static constexpr ozr_sparse_descriptor lower = {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL};
+  static constexpr ozr_sparse_descriptor lower = {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER,
+                                                  OZR_SPARSE_STORED_DIAGONAL};
   int (*const calls_between[])(handle) = {
       handle_call::order, handle_call::own_arrays,
       [](handle a) { return handle_call::set_mv_hint(a, plain, general, 1000) | handle_call::optimize(a); },

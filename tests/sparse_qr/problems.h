@@ -9,15 +9,15 @@ namespace ozr::test {
 
 template <class T, class I>
 struct qr_calls;
-#define OZR_CALLS(p, T, w, I)                                              \
-  template <>                                                              \
-  struct qr_calls<T, I> {                                                  \
-    static constexpr auto* reorder = ozr_sparse_qr_reorder_##w;            \
-    static constexpr auto* factorize = ozr_sparse_##p##_qr_factorize_##w;  \
-    static constexpr auto* solve = ozr_sparse_##p##_qr_solve_##w;          \
-    static constexpr auto* qmult = ozr_sparse_##p##_qr_qmult_##w;          \
-    static constexpr auto* rsolve = ozr_sparse_##p##_qr_rsolve_##w;        \
-    static constexpr auto* all_steps = ozr_sparse_##p##_qr_##w;            \
+#define OZR_CALLS(p, T, w, I)                                             \
+  template <>                                                             \
+  struct qr_calls<T, I> {                                                 \
+    static constexpr auto* reorder = ozr_sparse_qr_reorder_##w;           \
+    static constexpr auto* factorize = ozr_sparse_##p##_qr_factorize_##w; \
+    static constexpr auto* solve = ozr_sparse_##p##_qr_solve_##w;         \
+    static constexpr auto* qmult = ozr_sparse_##p##_qr_qmult_##w;         \
+    static constexpr auto* rsolve = ozr_sparse_##p##_qr_rsolve_##w;       \
+    static constexpr auto* all_steps = ozr_sparse_##p##_qr_##w;           \
   };
 OZR_FOR_REAL_SPARSE(OZR_CALLS)
 #undef OZR_CALLS
@@ -55,7 +55,9 @@ struct problem {
   std::vector<T> qmult(const std::vector<T>& b) { return half(call::qmult, a.rows, b); }
   std::vector<T> rsolve(const std::vector<T>& b) { return half(call::rsolve, a.columns, b); }
 
-  sparse_qr::sparse_qr_state<I>& state() { return *static_cast<sparse_qr::sparse_qr_state<I>*>(held->qr_state); }
+  sparse_qr::sparse_qr_state<I>& state() {
+    return *static_cast<sparse_qr::sparse_qr_state<I>*>(held->qr_state);
+  }
 
   // Sets a column to zero, in the model and in a copy of the stored values.
   void clear_column(std::int64_t column, std::vector<T>& values) {
@@ -80,7 +82,8 @@ template <class T>
 std::vector<T> times(const dense<T>& a, const std::vector<T>& x) {
   std::vector<T> product;
   for (std::int64_t i = 0; i < a.rows; ++i)
-    product.push_back(static_cast<T>(std::inner_product(x.begin(), x.end(), &a.elements[i * a.columns], 0.0)));
+    product.push_back(
+        static_cast<T>(std::inner_product(x.begin(), x.end(), &a.elements[i * a.columns], 0.0)));
   return product;
 }
 
@@ -91,7 +94,8 @@ double length(const std::vector<T>& x) {
 
 // A' (A x - b) = 0, as far as rounding allows for a moderate x.
 template <class T>
-testing::AssertionResult is_least_squares(const dense<T>& a, const std::vector<T>& x, const std::vector<T>& b) {
+testing::AssertionResult is_least_squares(const dense<T>& a, const std::vector<T>& x,
+                                          const std::vector<T>& b) {
   std::vector<double> gradient(a.columns), size(a.columns);
   for (std::int64_t i = 0; i < a.rows; ++i) {
     double residual = -b[i], terms = std::abs(b[i]);

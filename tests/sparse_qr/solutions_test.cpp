@@ -10,7 +10,7 @@ template <class Kind>
 struct solutions : testing::Test {};
 TYPED_TEST_SUITE(solutions, real_kinds);
 
-#define OZR_KIND                           \
+#define OZR_KIND                         \
   using T = typename TypeParam::element; \
   using I = typename TypeParam::index
 
@@ -26,18 +26,23 @@ TYPED_TEST(solutions, fit_a_line_in_one_call) {
   problem<T, I> line(by_rows<T>(2, {1, 0, 1, 1, 1, 2}));
   const std::vector<T> b = {6, 0, 0};
   std::vector<T> x(2);
-  ASSERT_EQ((qr_calls<T, I>::all_steps(plain, line.held, general, by_columns, 1, x.data(), 2, b.data(), 3)), 0);
+  ASSERT_EQ((qr_calls<T, I>::all_steps(plain, line.held, general, by_columns, 1, x.data(), 2, b.data(), 3)),
+            0);
   EXPECT_TRUE(close(x, {5, -3}, tolerance<T>(3, 6)));
 }
 
 TYPED_TEST(solutions, satisfy_the_normal_equations_whole_and_in_halves) {
   OZR_KIND;
-  const dense<T> models[] = {full_rank<T>(1, 1, 1, 1),       full_rank<T>(200, 200, 2, 2),
-                             full_rank<T>(500, 300, 3, 3),   full_rank<T>(120, 120, 100, 4),
-                             full_rank<T>(400, 230, 200, 5), mesh<T>(17, 2),
+  const dense<T> models[] = {full_rank<T>(1, 1, 1, 1),
+                             full_rank<T>(200, 200, 2, 2),
+                             full_rank<T>(500, 300, 3, 3),
+                             full_rank<T>(120, 120, 100, 4),
+                             full_rank<T>(400, 230, 200, 5),
+                             mesh<T>(17, 2),
                              mesh<T>(7, 3)};
   for (const dense<T>& a : models) {
-    for (const form& how : {form{}, form{.base = 1}, form{.has_gaps = true}, form{.base = 1, .has_gaps = true}}) {
+    for (const form& how :
+         {form{}, form{.base = 1}, form{.has_gaps = true}, form{.base = 1, .has_gaps = true}}) {
       SCOPED_TRACE(testing::Message() << a.rows << " by " << a.columns << ", " << how);
       problem<T, I> given(a, how);
       given.prepare();
@@ -68,13 +73,13 @@ TEST(empty_lines, leave_x_alone_and_give_no_row_of_r) {
 }
 
 // x after the one call, and the result of qmult.
-std::pair<std::vector<double>, std::vector<double>> results_of_arrays(int rows, int columns,
-                                                                      std::vector<int> start,
-                                                                      std::vector<int> end, std::vector<int> index,
-                                                                      std::vector<double> values,
-                                                                      const std::vector<double>& b) {
+std::pair<std::vector<double>, std::vector<double>> results_of_arrays(
+    int rows, int columns, std::vector<int> start, std::vector<int> end, std::vector<int> index,
+    std::vector<double> values, const std::vector<double>& b) {
   ozr_sparse_matrix_i4* a = nullptr;
-  EXPECT_EQ(ozr_sparse_d_create_csr_i4(&a, 0, rows, columns, start.data(), end.data(), index.data(), values.data()), 0);
+  EXPECT_EQ(
+      ozr_sparse_d_create_csr_i4(&a, 0, rows, columns, start.data(), end.data(), index.data(), values.data()),
+      0);
   std::vector<double> x(2, untouched), y(2, untouched);
   EXPECT_EQ(ozr_sparse_d_qr_i4(plain, a, general, by_columns, 1, x.data(), 2, b.data(), 2), 0);
   EXPECT_EQ(ozr_sparse_d_qr_qmult_i4(plain, a, by_columns, 1, y.data(), 2, b.data(), 2), 0);
@@ -169,11 +174,13 @@ TYPED_TEST(solutions, have_dead_columns_at_every_place_of_a_block) {
 }
 
 TEST(budgets, give_the_same_bits_and_stay_as_they_were) {
-  for (const dense<double>& a : {mesh<double>(11, 3), groups<double>(450, 100, 300), groups<double>(250, 100, 300)}) {
+  for (const dense<double>& a :
+       {mesh<double>(11, 3), groups<double>(450, 100, 300), groups<double>(250, 100, 300)}) {
     for (const bool has_dead : {false, true}) {
       problem<double> given(a);
       std::vector<double> values = given.held.values;
-      for (std::int64_t column = 0; has_dead && column < a.columns; column += 97) given.clear_column(column, values);
+      for (std::int64_t column = 0; has_dead && column < a.columns; column += 97)
+        given.clear_column(column, values);
       const std::vector<double> b = random_numbers<double>(a.rows, 1);
       std::vector<double> first;
       for (const int budget : budgets) {
