@@ -54,4 +54,10 @@ void with_each_request_refused(int count, const Body& body) {
   }
 }
 
+// In the place of `starved`, for a check that also runs with all the memory that it asks for.
+inline constexpr auto well_fed = [](const auto& call) {
+  call();
+  return false;
+};
+
 }  // namespace ozr::test

@@ -1,0 +1,94 @@
+// The entries in each row and column of the factor, from the graph and its elimination tree.
+//
+// Rank 0 sends both to all ranks. They take the rows in turn, a hundred at a time, since late rows cost the
+// most; their counts are summed on rank 0. After a failure, on whichever rank, rank 0 has only its error
+// word.
+#include <algorithm>
+#include <numeric>
+
+#include "common/tembrix/builds.h"
+#include "common/tembrix/tree.h"
+#include "common/tembrix_cluster/communicator.h"
+#include "common/tembrix_cluster/entries.h"
+#include "common/workspace.h"
+#include "ozr/types.h"
+
+namespace ozr::tembrix {
+namespace {
+
+using std::int64_t;
+
+constexpr int64_t rows_a_turn = 100;
+
+// All null on ranks other than 0.
+template <class Int>
+struct counts_problem {
+  const Int *row_start, *col_index, *perm, *inverse_perm, *parent;
+  int64_t* total;
+  Int *row_counts, *column_counts;
+};
+
+template <class Int>
+bool count_factor(int32_t handle, int64_t n, const counts_problem<Int>& given) {
+  const communicator ranks = communicator::of_caller(handle);
+  if (!ranks) return false;
+  if (ranks.is_root()) *given.total = 0;
+  if (n < 1) return true;
+
+  const int64_t entries = ranks.value_of<int64_t>(0, ranks.is_root() ? given.row_start[n] - 1 : 0);
+  const workspace<Int> row_start(n + 1), col_index(entries), perm(n), inverse_perm(n), parent(n);
+  const auto mark = workspace<Int>::filled(n, no_node);
+  const auto in_rows = workspace<Int>::zeroed(n), in_columns = workspace<Int>::zeroed(n);
+  if (!ranks.all(row_start && col_index && perm && inverse_perm && parent && mark && in_rows && in_columns))
+    return false;
+  const auto share_from_0 = [&](const Int* from_1, const workspace<Int>& copy) {
+    if (ranks.is_root())
+      std::transform(from_1, from_1 + copy.size(), copy.begin(), [](Int i) { return i - 1; });
+    ranks.broadcast(copy.data(), copy.size());
+  };
+  share_from_0(given.row_start, row_start);
+  share_from_0(given.col_index, col_index);
+  share_from_0(given.perm, perm);
+  share_from_0(given.inverse_perm, inverse_perm);
+  share_from_0(given.parent, parent);
+
+  const auto neighbours = [&](Int row, const auto& visit) {
+    for (Int k = row_start[perm[row]]; k < row_start[perm[row] + 1]; ++k) visit(inverse_perm[col_index[k]]);
+  };
+  for (Int row = 0; row < n; ++row) {
+    if ((row + 1) / rows_a_turn % ranks.size() != ranks.rank()) continue;
+    climb_row_subtree(row, neighbours, parent.data(), mark.data(), [&](int64_t column) {
+      ++in_rows[row];
+      ++in_columns[column];
+    });
+  }
+
+  ranks.sum_to(0, in_rows.data(), n);
+  ranks.sum_to(0, in_columns.data(), n);
+  if (!ranks.is_root()) return true;
+  std::ranges::copy(in_rows, given.row_counts);
+  std::ranges::transform(in_columns, given.column_counts, [](Int below) { return below + 1; });
+  *given.total = std::accumulate(in_rows.begin(), in_rows.end(), n);
+  return true;
+}
+
+}  // namespace
+
+#define OZR_EXPORT(mark, Int)                                                                          \
+  extern "C" OZR_API factor_counts_entry<Int> ozr_pds_##mark##lnnt_ctembrix;                           \
+  void ozr_pds_##mark##lnnt_ctembrix(const Int* n, const Int* row_start, const Int* col_index,         \
+                                     const Int* perm, const Int* inverse_perm, const Int* parent,      \
+                                     int64_t* total, Int* row_counts, Int* column_counts, const void*, \
+                                     Int* error, int32_t handle) {                                     \
+    if (!count_factor<Int>(                                                                            \
+            handle, *n,                                                                                \
+            {row_start, col_index, perm, inverse_perm, parent, total, row_counts, column_counts}))     \
+      *error = cluster_without_memory;                                                                 \
+  }                                                                                                    \
+  extern "C" OZR_API help_factor_counts_entry<Int> ozr_pds_##mark##lnnt_ctembrix_slave;                \
+  void ozr_pds_##mark##lnnt_ctembrix_slave(const Int* n, int32_t handle) {                             \
+    count_factor<Int>(handle, *n, {});                                                                 \
+  }
+OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT)
+
+}  // namespace ozr::tembrix

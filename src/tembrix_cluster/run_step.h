@@ -1,0 +1,20 @@
+// The way into a step whose values are real or complex as the matrix type says.
+#pragma once
+
+#include <complex>
+
+#include "common/tembrix_cluster/communicator.h"
+#include "common/tembrix_cluster/entries.h"
+
+namespace ozr::tembrix {
+
+// The error word for step(ranks, T{}), which tells whether it succeeded.
+template <class Real, class Step>
+int run_step(std::int32_t handle, std::int64_t type, const Step& step) {
+  const communicator ranks = communicator::of_caller(handle);
+  const bool done =
+      ranks && (has_complex_values(type) ? step(ranks, std::complex<Real>{}) : step(ranks, Real{}));
+  return done ? 0 : cluster_without_memory;
+}
+
+}  // namespace ozr::tembrix
