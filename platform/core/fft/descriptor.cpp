@@ -73,7 +73,10 @@ int32_t commit(dft_node* root) {
 template <class R>
 int32_t prepare_line(fft_node<R>& node) {
   if (node.length < 1) return OZR_DFT_INVALID;
-  if (!node.line.prepare(node.length)) return OZR_DFT_NO_MEMORY;
+  workspace<std::complex<R>> tables(line_transform<R>::table_size(node.length));
+  if (!tables || !line_transform<R>::fill_tables(node.length, tables.data())) return OZR_DFT_NO_MEMORY;
+  node.line = {node.length, tables.data()};
+  node.tables = std::move(tables);
   node.workspace_bytes = node.line.work_size() * sizeof(std::complex<R>);
   if constexpr (fft_node<R>::is_single) {
     node.forward_single = run_line<R, true>;

@@ -2,17 +2,31 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
-#include <numbers>
+#include <cstring>
+#include <utility>
+
+#include "common/workspace.h"
 
 namespace ozr_core {
 namespace {
 
-// e^(-pi i numerator / denominator), as exact as R can hold it.
-template <class R>
-std::complex<R> half_turns(int64_t numerator, int64_t denominator) {
-  const double angle = std::numbers::pi * static_cast<double>(numerator) / static_cast<double>(denominator);
-  return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
+// Calls visit(factor), with the factor as a type, for the factors of the passes. Returns what is left of the
+// length.
+template <class Visit>
+int64_t for_each_factor(int64_t length, const Visit& visit) {
+  const auto take = [&](auto factor) {
+    for (; length % factor == 0; length /= factor) visit(factor);
+  };
+  [&]<int... factors>(std::integer_sequence<int, factors...>) {
+    (take(std::integral_constant<int, factors>()), ...);
+  }(std::integer_sequence<int, 4, 2, 3, 5, 7, 11, 13>());
+  return length;
+}
+
+// 0 for a length that needs no convolution.
+int64_t convolution_length(int64_t length) {
+  if (for_each_factor(length, [](int) {}) == 1) return 0;
+  return std::bit_ceil(static_cast<uint64_t>(2 * length - 1));
 }
 
 template <bool forward, class R>
@@ -20,123 +34,134 @@ std::complex<R> turned(std::complex<R> value) {
   return forward ? value : std::conj(value);
 }
 
+// Neighbouring complex numbers in one register.
+template <class R, int count>
+struct neighbours {
+  typedef R vector __attribute__((vector_size(2 * count * sizeof(R))));
+  vector values;
+
+  static neighbours load(const std::complex<R>* from) {
+    neighbours loaded;
+    std::memcpy(&loaded.values, from, sizeof(vector));
+    return loaded;
+  }
+  void store(std::complex<R>* to) const { std::memcpy(static_cast<void*>(to), &values, sizeof(vector)); }
+
+  neighbours operator+(neighbours other) const { return {values + other.values}; }
+  neighbours operator-(neighbours other) const { return {values - other.values}; }
+  neighbours operator*(std::complex<R> factor) const {
+    return {values * factor.real() + times_i().values * factor.imag()};
+  }
+  neighbours times_i() const {
+    return [&]<size_t... k>(std::index_sequence<k...>) {
+      return neighbours{__builtin_shufflevector(values, values, (k ^ 1)...) * vector{(k % 2 ? 1 : -1)...}};
+    }(std::make_index_sequence<2 * count>());
+  }
+};
+
+// The transform of a few terms, in place; turns[q] is the root of their number to the power of q.
+template <bool forward, int parts, class Terms, class R>
+[[gnu::always_inline]] inline void butterfly(Terms (&terms)[parts], const std::complex<R> (&turns)[parts]) {
+  if constexpr (parts == 2) {
+    const Terms sum = terms[0] + terms[1];
+    terms[1] = terms[0] - terms[1];
+    terms[0] = sum;
+  } else if constexpr (parts == 4) {
+    const Terms even = terms[0] + terms[2], odd = terms[0] - terms[2];
+    const Terms sum = terms[1] + terms[3], difference = (terms[1] - terms[3]).times_i();
+    terms[0] = even + sum;
+    terms[1] = forward ? odd - difference : odd + difference;
+    terms[2] = even - sum;
+    terms[3] = forward ? odd + difference : odd - difference;
+  } else {
+    Terms sums[parts];
+    for (int r = 0; r < parts; ++r) {
+      sums[r] = terms[0];
+      for (int q = 1; q < parts; ++q) sums[r] = sums[r] + terms[q] * turns[q * r % parts];
+    }
+    std::copy_n(sums, parts, terms);
+  }
+}
+
+// Turns `lines` interleaved transforms into `parts` times as many of `part_length`. Interleaved lines share
+// their roots, so `width` of them go at once. With a part length of 1 the target may be the source.
+template <bool forward, int parts, int width, class R>
+void split(int64_t lines, int64_t part_length, const std::complex<R>* roots, const std::complex<R>* source,
+           std::complex<R>* target) {
+  const int64_t distance = lines * part_length;
+  std::complex<R> turns[parts];
+  for (int q = 0; q < parts; ++q) turns[q] = turned<forward>(roots[q * distance]);
+
+  for (int64_t start = 0; start < distance; start += lines) {
+    std::complex<R> twiddles[parts];
+    for (int q = 1; q < parts; ++q) twiddles[q] = turned<forward>(roots[q * start]);
+    for (int64_t line = 0; line < lines; line += width) {
+      neighbours<R, width> terms[parts];
+      for (int q = 0; q < parts; ++q) terms[q] = terms[q].load(source + start + q * distance + line);
+      butterfly<forward>(terms, turns);
+      for (int q = 1; q < parts; ++q) terms[q] = terms[q] * twiddles[q];
+      for (int q = 0; q < parts; ++q) terms[q].store(target + parts * start + q * lines + line);
+    }
+  }
+}
+
+// Stockham's order: the passes write to the work array and to the target in turn, and nothing is left to
+// sort.
 template <bool forward, class R>
-std::complex<R> quarter_turn(std::complex<R> value) {  // times -i, or i backward
-  return forward ? std::complex<R>(value.imag(), -value.real())
-                 : std::complex<R>(-value.imag(), value.real());
+void run_passes(int64_t length, const std::complex<R>* roots, const std::complex<R>* source,
+                std::complex<R>* target, std::complex<R>* work) {
+  constexpr int widest = 32 / sizeof(std::complex<R>);
+  if (length == 1) *target = *source;
+  int64_t lines = 1, part_length = length;
+  for_each_factor(length, [&](auto parts) {
+    part_length /= parts;
+    std::complex<R>* const to = part_length == 1 || source == work ? target : work;
+    if (lines % widest == 0) {
+      split<forward, parts, widest>(lines, part_length, roots, source, to);
+    } else {
+      split<forward, parts, 1>(lines, part_length, roots, source, to);
+    }
+    source = to;
+    lines *= parts;
+  });
 }
 
 }  // namespace
 
 template <class R>
-bool line_transform<R>::prepare(int64_t length) {
-  line_transform made;
-  made.length_ = length;
-  int64_t rest = length, count = 0;
-  for (const int64_t factor : {4, 2, 3, 5, 7, 11, 13})
-    for (; rest % factor == 0; rest /= factor) made.factors_[count++] = factor;
+int64_t line_transform<R>::table_size(int64_t length) {
+  return length + 2 * convolution_length(length);
+}
 
-  if (rest > 1) {
-    const int64_t m = made.convolution_length_ = std::bit_ceil(static_cast<uint64_t>(2 * length - 1));
-    made.factors_.fill(4);
-    if (std::countr_zero(static_cast<uint64_t>(m)) % 2 != 0) made.factors_[0] = 2;
-    made.chirp_ = workspace<complex>(length);
-    made.response_ = workspace<complex>::zeroed(m);
-    if (!made.chirp_ || !made.response_) return false;
-  }
-  const int64_t roots = made.convolution_length_ > 0 ? made.convolution_length_ : length;
-  made.roots_ = workspace<complex>(roots);
-  if (!made.roots_) return false;
-  for (int64_t k = 0; k < roots; ++k) made.roots_[k] = half_turns<R>(2 * k, roots);
+template <class R>
+bool line_transform<R>::fill_tables(int64_t length, complex* tables) {
+  const int64_t m = convolution_length(length), roots = m > 0 ? m : length;
+  for (int64_t k = 0; k < roots; ++k) tables[k] = half_turns<R>(2 * k, roots);
+  if (m == 0) return true;
 
-  if (const int64_t m = made.convolution_length_; m > 0) {
-    const workspace<complex> impulse = workspace<complex>::zeroed(m);
-    if (!impulse) return false;
-    // k^2 modulo 2 * length, which neither overflows nor spoils the angle.
-    for (int64_t k = 0, square = 0; k < length; square = (square + 2 * k + 1) % (2 * length), ++k) {
-      made.chirp_[k] = half_turns<R>(square, length);
-      impulse[k] = impulse[(m - k) % m] = std::conj(made.chirp_[k]) / static_cast<R>(m);
-    }
-    made.template combine<true>(impulse.data(), 1, made.response_.data(), m, made.factors_.data());
+  // The response is the transform of the chirp's conjugate.
+  const ozr::workspace<complex> work(m);
+  if (!work) return false;
+  complex *const response = tables + m, *const chirp = response + m;
+  std::fill_n(response, m, complex());
+  // k^2 modulo 2 * length, which neither overflows nor spoils the angle.
+  for (int64_t k = 0, square = 0; k < length; square = (square + 2 * k + 1) % (2 * length), ++k) {
+    chirp[k] = half_turns<R>(square, length);
+    response[k] = response[(m - k) % m] = std::conj(chirp[k]) / static_cast<R>(m);
   }
-  *this = std::move(made);
+  run_passes<true>(m, tables, response, response, work.data());
   return true;
 }
+
+template <class R>
+line_transform<R>::line_transform(int64_t length, const complex* tables)
+    : length_(length), convolution_length_(convolution_length(length)), tables_(tables) {}
 
 template <class R>
 template <bool forward>
 void line_transform<R>::run(const complex* source, complex* target, complex* work) const {
   if (convolution_length_ > 0) return convolve<forward>(source, target, work);
-  if (source == target) source = std::copy_n(source, length_, work) - length_;
-  if (length_ == 1) {
-    *target = *source;
-  } else {
-    combine<forward>(source, 1, target, length_, factors_.data());
-  }
-}
-
-// Every `parts`-th element belongs to one part. Those are transformed first, each to its own run of the
-// target.
-template <class R>
-template <bool forward>
-void line_transform<R>::combine(const complex* source, int64_t stride, complex* target, int64_t length,
-                                const int64_t* factor) const {
-  const int64_t parts = *factor, part_length = length / parts;
-  for (int64_t q = 0; q < parts; ++q) {
-    if (part_length == 1) {
-      target[q] = source[q * stride];
-    } else {
-      combine<forward>(source + q * stride, stride * parts, target + q * part_length, part_length,
-                       factor + 1);
-    }
-  }
-  switch (parts) {
-    case 2:
-      return join<forward, 2>(target, part_length);
-    case 3:
-      return join<forward, 3>(target, part_length);
-    case 4:
-      return join<forward, 4>(target, part_length);
-    case 5:
-      return join<forward, 5>(target, part_length);
-    case 7:
-      return join<forward, 7>(target, part_length);
-    case 11:
-      return join<forward, 11>(target, part_length);
-    case 13:
-      return join<forward, 13>(target, part_length);
-  }
-}
-
-// Element k of every part makes element k of every run of the result.
-template <class R>
-template <bool forward, int parts>
-void line_transform<R>::join(complex* target, int64_t part_length) const {
-  const int64_t roots = convolution_length_ > 0 ? convolution_length_ : length_;
-  const int64_t step = roots / (parts * part_length);
-  const auto root = [&](int64_t k) { return turned<forward>(roots_[k]); };
-  complex turns[parts];
-  for (int q = 0; q < parts; ++q) turns[q] = root(q * (roots / parts));
-
-  for (int64_t k = 0; k < part_length; ++k) {
-    complex terms[parts];
-    terms[0] = target[k];
-    for (int q = 1; q < parts; ++q) terms[q] = target[k + q * part_length] * root(q * k * step);
-    if constexpr (parts == 4) {
-      const complex even = terms[0] + terms[2], odd = terms[0] - terms[2];
-      const complex sum = terms[1] + terms[3], difference = quarter_turn<forward>(terms[1] - terms[3]);
-      target[k] = even + sum;
-      target[k + part_length] = odd + difference;
-      target[k + 2 * part_length] = even - sum;
-      target[k + 3 * part_length] = odd - difference;
-    } else {
-      for (int r = 0; r < parts; ++r) {
-        complex sum = terms[0];
-        for (int q = 1; q < parts; ++q) sum += terms[q] * turns[q * r % parts];
-        target[k + r * part_length] = sum;
-      }
-    }
-  }
+  run_passes<forward>(length_, tables_, source, target, work);
 }
 
 // With jk = (j^2 + k^2 - (j - k)^2) / 2 the sum is a convolution with a chirp.
@@ -144,13 +169,14 @@ template <class R>
 template <bool forward>
 void line_transform<R>::convolve(const complex* source, complex* target, complex* work) const {
   const int64_t m = convolution_length_;
-  complex *signal = work, *spectrum = work + m;
-  for (int64_t k = 0; k < length_; ++k) signal[k] = turned<forward>(source[k]) * chirp_[k];
+  const complex *const response = tables_ + m, *const chirp = response + m;
+  complex* const signal = work + m;
+  for (int64_t k = 0; k < length_; ++k) signal[k] = turned<forward>(source[k]) * chirp[k];
   std::fill(signal + length_, signal + m, complex());
-  combine<true>(signal, 1, spectrum, m, factors_.data());
-  for (int64_t k = 0; k < m; ++k) spectrum[k] *= response_[k];
-  combine<false>(spectrum, 1, signal, m, factors_.data());
-  for (int64_t k = 0; k < length_; ++k) target[k] = turned<forward>(signal[k] * chirp_[k]);
+  run_passes<true>(m, tables_, signal, signal, work);
+  for (int64_t k = 0; k < m; ++k) signal[k] *= response[k];
+  run_passes<false>(m, tables_, signal, signal, work);
+  for (int64_t k = 0; k < length_; ++k) target[k] = turned<forward>(signal[k] * chirp[k]);
 }
 
 template class line_transform<float>;

@@ -1,25 +1,34 @@
 // Fourier transforms of one line, of any length.
 #pragma once
 
-#include <array>
+#include <cmath>
 #include <complex>
 #include <cstdint>
-
-#include "common/workspace.h"
+#include <numbers>
 
 namespace ozr_core {
 
-using ozr::workspace;
+// e^(-pi i numerator / denominator), as exact as R can hold it.
+template <class R>
+std::complex<R> half_turns(int64_t numerator, int64_t denominator) {
+  const double angle = std::numbers::pi * static_cast<double>(numerator) / static_cast<double>(denominator);
+  return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
+}
 
-// Splits the length into factors up to 13, and combines the transforms of the parts. Any other length becomes
-// a cyclic convolution, whose length is a power of two.
+// Splits the length into factors up to 13, and makes one pass over the line for each. Any other length
+// becomes a cyclic convolution, whose length is a power of two. The tables belong to the caller, so a
+// transform costs next to nothing to make.
 template <class R>
 class line_transform {
  public:
   using complex = std::complex<R>;
 
-  // False when memory is refused; the transform then is as it was.
-  bool prepare(int64_t length);
+  static int64_t table_size(int64_t length);
+  // False when memory is refused.
+  [[nodiscard]] static bool fill_tables(int64_t length, complex* tables);
+
+  line_transform() = default;
+  line_transform(int64_t length, const complex* tables);
 
   int64_t length() const { return length_; }
   int64_t work_size() const { return convolution_length_ > 0 ? 2 * convolution_length_ : length_; }
@@ -31,19 +40,13 @@ class line_transform {
 
  private:
   template <bool forward>
-  void combine(const complex* source, int64_t stride, complex* target, int64_t length,
-               const int64_t* factor) const;
-  template <bool forward, int parts>
-  void join(complex* target, int64_t part_length) const;
-  template <bool forward>
   void convolve(const complex* source, complex* target, complex* work) const;
 
   int64_t length_ = 0;
-  std::array<int64_t, 64> factors_;
-  workspace<complex> roots_;  // e^(-2 pi i k / length), of the convolution's length when there is one
   int64_t convolution_length_ = 0;
-  workspace<complex> chirp_;     // e^(-pi i k^2 / length)
-  workspace<complex> response_;  // transform of its conjugate, by which the convolution multiplies
+  // The roots e^(-2 pi i k / length). With a convolution they are of its length, and two tables follow: the
+  // response by which it multiplies, and the chirp e^(-pi i k^2 / length).
+  const complex* tables_ = nullptr;
 };
 
 extern template class line_transform<float>;

@@ -5,11 +5,14 @@
 #include <new>
 
 #include "common/core/dft_records.h"
+#include "common/workspace.h"
 #include "ozr/dft.h"
 #include "platform/core/fft/line.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {
+
+using ozr::workspace;
 
 enum : int32_t { single_precision = 35, double_precision = 36 };
 
@@ -17,7 +20,8 @@ template <class R>
 struct fft_node : ozr::dft_node {
   static constexpr bool is_single = sizeof(R) == sizeof(float);
 
-  line_transform<R> line;
+  workspace<std::complex<R>> tables;
+  line_transform<R> line;  // works on those
   ozr::dft_dimension own_dimension;  // where no caller describes the dimensions
   int64_t own_words[5];
   void* own_services[static_cast<int>(ozr::dft_thread_service::count)];
