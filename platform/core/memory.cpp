@@ -119,7 +119,11 @@ void* new_block(uint64_t size, uint64_t alignment) {
   } else if (posix_memalign(&block, std::max(alignment, sizeof(void*)), std::max(size, uint64_t{1})) != 0) {
     block = nullptr;
   }
-  if (counted && block) ++live_blocks;
+  if (counted && block) {
+    ++live_blocks;
+    // With every bit set, numbers of both precisions are NaN.
+    if (ozr_core::tuned("watched blocks start as NaN", 0)) memset(block, 0xff, size);
+  }
   return block;
 }
 
