@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "common/core/blas.h"
 #include "common/workspace.h"
 #include "ozr/trs.h"
 
@@ -37,11 +36,9 @@ std::int32_t jacobi(Function* function, const std::int64_t* variables, const std
     evaluate(below.data());
     x[i] = centre;
 
-    // column := (above - below) / distance
-    const T distance = absolute ? 2 * eps : centre * (2 * eps);
-    core::axpy(m, T(-1), below.data(), 1, above.data(), 1);
-    core::scal(m, 1 / distance, above.data(), 1);
-    core::copy(m, above.data(), 1, jacobian + m * i, 1);
+    // Not by scal, whose kernels may turn a NaN into 0.
+    const T per_distance = 1 / (absolute ? 2 * eps : centre * (2 * eps));
+    for (std::int64_t j = 0; j < m; ++j) jacobian[j + m * i] = (above[j] - below[j]) * per_distance;
   }
   return OZR_TRS_SUCCESS;
 }
