@@ -21,7 +21,8 @@ void run_stages(benchmark::State& state, const std::vector<extent>& extents, boo
       std::ranges::copy(right_side, problem.grid.begin());
       state.ResumeTiming();
     }
-    const int64_t status = with_solve ? problem.run_all() : problem.run(problem.forward) + problem.run(problem.inverse);
+    const int64_t status =
+        with_solve ? problem.run_all() : problem.run(problem.forward) + problem.run(problem.inverse);
     if (status != 0) state.SkipWithError("a stage failed");
   }
   ozr_serv_set_num_threads_local(previous);
@@ -32,7 +33,8 @@ bool measure_stages() {
     const std::vector<extent> flat(2, {1024, ends}), cube(3, {128, ends});
     for (const auto& [grid, extents] : {std::pair("2d_1024_", flat), std::pair("3d_128_", cube)}) {
       const auto add = [&](const char* stages, bool with_solve, int budget) {
-        benchmark::RegisterBenchmark(("poisson/" + (grid + ends) + stages).c_str(), run_stages, extents, with_solve, budget)
+        benchmark::RegisterBenchmark(("poisson/" + (grid + ends) + stages).c_str(), run_stages, extents,
+                                     with_solve, budget)
             ->UseRealTime()
             ->Unit(benchmark::kMillisecond);
       };
@@ -44,14 +46,15 @@ bool measure_stages() {
   return true;
 }
 
-const bool added = measure_stages() && measure_sines([](int64_t n, double* line) {
-  std::vector<double> reals(ozr_pdett_d_real_count(OZR_PDETT_SINE, n));
-  std::array<int64_t, 20> integers;
-  int64_t handle, status;
-  ozr_pdett_d_prepare(OZR_PDETT_SINE, n, &handle, integers.data(), reals.data(), &status);
-  return [=]() mutable {
-    ozr_pdett_d_forward_trig_transform(line, &handle, integers.data(), reals.data(), &status);
-  };
-});
+const bool added =
+    measure_stages() && measure_sines([](int64_t n, double* line) {
+      std::vector<double> reals(ozr_pdett_d_real_count(OZR_PDETT_SINE, n));
+      std::array<int64_t, 20> integers;
+      int64_t handle, status;
+      ozr_pdett_d_prepare(OZR_PDETT_SINE, n, &handle, integers.data(), reals.data(), &status);
+      return [=]() mutable {
+        ozr_pdett_d_forward_trig_transform(line, &handle, integers.data(), reals.data(), &status);
+      };
+    });
 
 }  // namespace

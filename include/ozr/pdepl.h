@@ -43,8 +43,8 @@ enum {
   OZR_PDEPL_ALLOW_SINGULAR, /* 1: mode 0 may be singular, and its last unknown then becomes 0 */
   OZR_PDEPL_STATUS,         /* when negative, a stage returns it and does nothing */
 
-  /* 0 or 1, for single precision in 3-D. With 1 the Dirichlet ends lie one step outside the grid, and a period
-     is one step longer, except that of lu_3d_pp. */
+  /* 0 or 1, for single precision in 3-D. With 1 the Dirichlet ends lie one step outside the grid, and a
+     period is one step longer, except that of lu_3d_pp. */
   OZR_PDEPL_EXTENSION,
 
   OZR_PDEPL_HANDLE_2D, /* of the transforms */
@@ -128,13 +128,13 @@ enum { OZR_PDETT_INVALID = 1, OZR_PDETT_NO_MEMORY = 2 };
 /* prepare writes at most 20 integers and real_count reals, and holds no memory. For an invalid kind or length
    real_count is -1. A transform sets its status only when it fails, and then leaves the data alone. Many
    threads may use the same parameters at once. */
-#define OZR_DECLARE_PDETT(p, T)                                                                            \
-  OZR_API int64_t ozr_pdett_##p##_real_count(int32_t kind, int64_t length);                                \
-  OZR_API void ozr_pdett_##p##_prepare(int32_t kind, int64_t length, int64_t* handle, int64_t* integers,   \
-                                       T* reals, int64_t* status);                                         \
-  OZR_API void ozr_pdett_##p##_forward_trig_transform(T* data, int64_t* handle, const int64_t* integers,   \
-                                                      const T* reals, int64_t* status);                    \
-  OZR_API void ozr_pdett_##p##_backward_trig_transform(T* data, int64_t* handle, const int64_t* integers,  \
+#define OZR_DECLARE_PDETT(p, T)                                                                           \
+  OZR_API int64_t ozr_pdett_##p##_real_count(int32_t kind, int64_t length);                               \
+  OZR_API void ozr_pdett_##p##_prepare(int32_t kind, int64_t length, int64_t* handle, int64_t* integers,  \
+                                       T* reals, int64_t* status);                                        \
+  OZR_API void ozr_pdett_##p##_forward_trig_transform(T* data, int64_t* handle, const int64_t* integers,  \
+                                                      const T* reals, int64_t* status);                   \
+  OZR_API void ozr_pdett_##p##_backward_trig_transform(T* data, int64_t* handle, const int64_t* integers, \
                                                        const T* reals, int64_t* status);
 OZR_FOR_REAL_TYPES(OZR_DECLARE_PDETT)
 #undef OZR_DECLARE_PDETT

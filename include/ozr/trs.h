@@ -15,13 +15,13 @@ enum {
 /* The function fills f with its m values at the n variables x; the Jacobian has m rows and n columns, and is
    column-major. Each variable in turn moves up and down by eps, relative to its size unless it is smaller
    than eps, and then gets its value back. All of this happens on the calling thread. */
-#define OZR_DECLARE_JACOBI(p, T)                                                                            \
-  typedef void ozr_trs_##p##function(int64_t* m, int64_t* n, T* x, T* f);                                   \
-  typedef void ozr_trs_##p##functionx(int64_t* m, int64_t* n, T* x, T* f, void* user_data);                 \
-  OZR_API int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function* function, const int64_t* n, const int64_t* m,  \
-                                      T* jacobian, T* x, const T* eps);                                     \
-  OZR_API int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx* function, const int64_t* n,                  \
-                                       const int64_t* m, T* jacobian, T* x, const T* eps, void* user_data);
+#define OZR_DECLARE_JACOBI(p, T)                                                                             \
+  typedef void ozr_trs_##p##function(int64_t* m, int64_t* n, T* x, T* f);                                    \
+  typedef void ozr_trs_##p##functionx(int64_t* m, int64_t* n, T* x, T* f, void* user_data);                  \
+  OZR_API int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function* function, const int64_t* n, const int64_t* m,   \
+                                      T* jacobian, T* x, const T* eps);                                      \
+  OZR_API int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx* function, const int64_t* n, const int64_t* m, \
+                                       T* jacobian, T* x, const T* eps, void* user_data);
 OZR_FOR_REAL_TYPES(OZR_DECLARE_JACOBI)
 #undef OZR_DECLARE_JACOBI
 

@@ -33,6 +33,10 @@ struct mode_group {
   per_mode<T> load(std::int64_t k) const {
     per_mode<T> values = {};
     if (is_full_vector()) {
+      // Rows lie pages apart, where the processor doesn't look ahead by itself.
+      constexpr int rows_ahead = 16;
+      __builtin_prefetch(&line[k + rows_ahead]);
+      __builtin_prefetch(&line[k + rows_ahead] + group_size - 1);
       std::copy_n(&line[k], group_size, values.begin());
     } else {
       for (std::int64_t m = 0; m < count; ++m) values[m] = (&line[k])[m * mode_step];

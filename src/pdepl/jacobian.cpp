@@ -11,8 +11,8 @@ namespace {
 
 // `user_data` is one pointer or none.
 template <class T, class Function, class... UserData>
-std::int32_t jacobi(Function* function, const std::int64_t* variables, const std::int64_t* values, T* jacobian,
-                    T* x, const T* step, UserData... user_data) {
+std::int32_t jacobi(Function* function, const std::int64_t* variables, const std::int64_t* values,
+                    T* jacobian, T* x, const T* step, UserData... user_data) {
   if (!function || !variables || !values || !jacobian || !x || !step || (!user_data || ...))
     return OZR_TRS_INVALID;
   const std::int64_t n = *variables, m = *values;
@@ -46,13 +46,13 @@ std::int32_t jacobi(Function* function, const std::int64_t* variables, const std
 }  // namespace
 }  // namespace ozr::pdepl
 
-#define OZR_EXPORT_JACOBI(p, T)                                                                              \
-  int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function* function, const int64_t* n, const int64_t* m,           \
-                              T* jacobian, T* x, const T* eps) {                                             \
-    return ozr::pdepl::jacobi(function, n, m, jacobian, x, eps);                                             \
-  }                                                                                                          \
-  int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx* function, const int64_t* n, const int64_t* m,         \
-                               T* jacobian, T* x, const T* eps, void* user_data) {                           \
-    return ozr::pdepl::jacobi(function, n, m, jacobian, x, eps, user_data);                                  \
+#define OZR_EXPORT_JACOBI(p, T)                                                                      \
+  int32_t ozr_trs_##p##jacobi(ozr_trs_##p##function* function, const int64_t* n, const int64_t* m,   \
+                              T* jacobian, T* x, const T* eps) {                                     \
+    return ozr::pdepl::jacobi(function, n, m, jacobian, x, eps);                                     \
+  }                                                                                                  \
+  int32_t ozr_trs_##p##jacobix(ozr_trs_##p##functionx* function, const int64_t* n, const int64_t* m, \
+                               T* jacobian, T* x, const T* eps, void* user_data) {                   \
+    return ozr::pdepl::jacobi(function, n, m, jacobian, x, eps, user_data);                          \
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT_JACOBI)

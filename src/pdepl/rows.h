@@ -2,8 +2,8 @@
 //
 //   -lower u(k - 1) + diagonal u(k) - upper u(k + 1) = f(k)
 //
-// A kind of rows says for every k what doesn't depend on the mode; the mode's coefficient comes on top. `real`
-// is the precision of the elimination. Steps that cancel are written in double for both precisions.
+// A kind of rows says for every k what doesn't depend on the mode; the mode's coefficient comes on top.
+// `real` is the precision of the elimination. Steps that cancel are written in double for both precisions.
 #pragma once
 
 #include <cstdint>

@@ -155,8 +155,8 @@ std::int64_t transform_lines(block problem, const axis& along, ends pair, direct
     using namespace ozr::pdepl;                                                         \
     return transform_lines<T>(block(words), axis_##family, ends::pair, direction::way); \
   }
-#define OZR_EXPORT_TRANSFORMS(p, T, family, pair)                                        \
-  OZR_EXPORT_TRANSFORM(ozr_pdepl_##p##_ft_##family##_##pair, T, family, pair, forward)   \
+#define OZR_EXPORT_TRANSFORMS(p, T, family, pair)                                      \
+  OZR_EXPORT_TRANSFORM(ozr_pdepl_##p##_ft_##family##_##pair, T, family, pair, forward) \
   OZR_EXPORT_TRANSFORM(ozr_pdepl_##p##_inv_ft_##family##_##pair, T, family, pair, backward)
 OZR_PDEPL_FOR_TRANSFORMS(OZR_EXPORT_TRANSFORMS)
 

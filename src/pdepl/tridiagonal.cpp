@@ -98,19 +98,22 @@ auto modes_2d(const block& problem) {
 template <class T>
 std::int64_t solve_2d(block problem, ends pair) {
   const systems stage{.through = {y, x, none}, .pair = pair, .solvable_passes = pair != ends::nn};
-  return solve_all<T>(problem, stage, [] { return uniform_rows<T>(); }, modes_2d<T>(problem));
+  return solve_all<T>(
+      problem, stage, [] { return uniform_rows<T>(); }, modes_2d<T>(problem));
 }
 
 template <class T>
 std::int64_t solve_3d(block problem, ends pair) {
   constexpr walk through{z, y, x};
   const systems stage{through, pair, pair == ends::pp ? 0 : problem.extension<T>(through)};
-  const T *const x_modes = problem.array<T>(OZR_PDEPL_X_MODES_D), *const y_modes = problem.array<T>(OZR_PDEPL_Y_MODES_D);
+  const T *const x_modes = problem.array<T>(OZR_PDEPL_X_MODES_D), *const y_modes =
+                                                                      problem.array<T>(OZR_PDEPL_Y_MODES_D);
   // A period lets every line of x mode 0 pass.
   const auto mode_at = [&](std::int64_t j, std::int64_t i) {
     return mode<T>{x_modes[i] + y_modes[j], i == 0 && (j == 0 || pair == ends::pp)};
   };
-  return solve_all<T>(problem, stage, [] { return uniform_rows<T>(); }, mode_at);
+  return solve_all<T>(
+      problem, stage, [] { return uniform_rows<T>(); }, mode_at);
 }
 
 template <class T>
@@ -127,7 +130,8 @@ std::int64_t solve_nonuniform_3d(block problem, ends pair) {
                            .term = reals[OZR_PDEPL_NONUNIFORM_TERM],
                            .sign = integers[OZR_PDEPL_NEGATE] != 0 ? -1.0 : 1.0};
   };
-  const T *const z_modes = problem.array<T>(OZR_PDEPL_X_MODES_D), *const y_modes = problem.array<T>(OZR_PDEPL_Y_MODES_D);
+  const T *const z_modes = problem.array<T>(OZR_PDEPL_X_MODES_D), *const y_modes =
+                                                                      problem.array<T>(OZR_PDEPL_Y_MODES_D);
   const auto mode_at = [&](std::int64_t l, std::int64_t j) {
     return mode<T>{y_modes[j] + z_modes[l], l == 0 && j == 0};
   };
@@ -144,7 +148,8 @@ std::int64_t solve_sph_2d(block problem, ends pair) {
   plan<T>(problem, between_poles);
   if (whole) problem[OZR_PDEPL_LINES] = problem.intervals(x);
 
-  const spherical_rows<T> rows{problem.array<T>(OZR_PDEPL_WEIGHTS_D), problem.scalar<T>(OZR_PDEPL_SPHERE_TERM_D)};
+  const spherical_rows<T> rows{problem.array<T>(OZR_PDEPL_WEIGHTS_D),
+                               problem.scalar<T>(OZR_PDEPL_SPHERE_TERM_D)};
   return parallel_lines(problem, [&](const block& own, chunk_run& run) {
     range lines = run.lines();
     if (whole && lines.begin == 0) {

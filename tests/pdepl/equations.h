@@ -39,7 +39,8 @@ void for_each_unknown(const grid_problem<T>& problem, const Visit& visit) {
 
 // The left-hand sides for the grid values u, halved on every Neumann end. Other points get `elsewhere`.
 template <class T>
-std::vector<double> left_sides(const grid_problem<T>& problem, const std::vector<double>& u, double elsewhere = 0) {
+std::vector<double> left_sides(const grid_problem<T>& problem, const std::vector<double>& u,
+                               double elsewhere = 0) {
   std::vector<double> sides(u.size(), elsewhere);
   for_each_unknown(problem, [&](int64_t place, const std::array<int64_t, 3>& at) {
     double sum = problem.term * u[place], share = 1;
@@ -53,12 +54,14 @@ std::vector<double> left_sides(const grid_problem<T>& problem, const std::vector
         }
         int64_t j = i + side, interval = std::min(i, j) + (line.ends[0] == 'd' ? line.extension : 0);
         if (line.ends == "pp") j = (j + last + 1) % (last + 1), interval = (interval + last + 1) % (last + 1);
-        return std::pair<double, double>(j < first || j > last ? 0 : u[place + (j - i) * step],
-                                         d == 0 && !problem.inverse_steps.empty() ? problem.inverse_steps[interval] : 1);
+        return std::pair<double, double>(
+            j < first || j > last ? 0 : u[place + (j - i) * step],
+            d == 0 && !problem.inverse_steps.empty() ? problem.inverse_steps[interval] : 1);
       };
       const auto [below, per_below] = neighbour(-1);
       const auto [above, per_above] = neighbour(1);
-      sum += ((u[place] - below) * per_below + (u[place] - above) * per_above) * 2 / (1 / per_below + 1 / per_above);
+      sum += ((u[place] - below) * per_below + (u[place] - above) * per_above) * 2 /
+             (1 / per_below + 1 / per_above);
       step *= line.n + 1;
       ++d;
     }

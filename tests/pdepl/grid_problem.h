@@ -5,11 +5,11 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <map>
 #include <numbers>
 #include <stdexcept>
 #include <string>
 #include <type_traits>
-#include <map>
 #include <vector>
 
 #include "ozr/pdepl.h"
@@ -52,7 +52,9 @@ struct extent {
   int64_t first_unknown() const { return ends[0] == 'd' ? 1 - extension : 0; }
   int64_t last_unknown() const { return ends[1] == 'n' ? n : n - 1 + extension; }
   // Steps from end to end.
-  int64_t length() const { return last_unknown() - first_unknown() + (ends == "dd" ? 2 : ends == "nn" ? 0 : 1); }
+  int64_t length() const {
+    return last_unknown() - first_unknown() + (ends == "dd" ? 2 : ends == "nn" ? 0 : 1);
+  }
 
   // What the mode in place i of a transformed line adds to the diagonal. Places without a mode get 1.
   double eigenvalue(int64_t i) const {
@@ -141,7 +143,8 @@ struct grid_problem {
                      : line.ends == "pp" ? OZR_PDETT_PERIODIC_ODD
                                          : OZR_PDETT_STAGGERED_COSINE;
     const bool y = d == 1;
-    prepare(kind, line.length(), y ? OZR_PDEPL_Y_PLAN : OZR_PDEPL_X_PLAN, y ? OZR_PDEPL_Y_TABLES : OZR_PDEPL_X_TABLES);
+    prepare(kind, line.length(), y ? OZR_PDEPL_Y_PLAN : OZR_PDEPL_X_PLAN,
+            y ? OZR_PDEPL_Y_TABLES : OZR_PDEPL_X_TABLES);
     if (line.ends == "pp")
       prepare(OZR_PDETT_PERIODIC_EVEN, line.length(), y ? OZR_PDEPL_Y_EVEN_PLAN : OZR_PDEPL_X_EVEN_PLAN,
               y ? OZR_PDEPL_Y_EVEN_TABLES : OZR_PDEPL_X_EVEN_TABLES);
@@ -152,7 +155,8 @@ struct grid_problem {
     integers[tables] = start + 1;
     reals.resize(start + for_type<T>(ozr_pdett_s_real_count, ozr_pdett_d_real_count)(kind, length));
     int64_t handle, status;
-    for_type<T>(ozr_pdett_s_prepare, ozr_pdett_d_prepare)(kind, length, &handle, &integers[plan], reals.data() + start, &status);
+    for_type<T>(ozr_pdett_s_prepare, ozr_pdett_d_prepare)(kind, length, &handle, &integers[plan],
+                                                          reals.data() + start, &status);
     if (status != 0) throw std::invalid_argument("no such transform");
   }
 };

@@ -68,16 +68,13 @@ TYPED_TEST(Jacobian, FailuresComeBeforeAnyWork) {
   std::vector<T> log;
   const auto f = logged_squares<T>;
   const auto call = this->jacobix;
-  for (const int32_t status : {call(nullptr, &one, &one, &jacobian, &x, &eps, &log),
-                               call(f, nullptr, &one, &jacobian, &x, &eps, &log),
-                               call(f, &one, nullptr, &jacobian, &x, &eps, &log),
-                               call(f, &one, &one, nullptr, &x, &eps, &log),
-                               call(f, &one, &one, &jacobian, nullptr, &eps, &log),
-                               call(f, &one, &one, &jacobian, &x, nullptr, &log),
-                               call(f, &one, &one, &jacobian, &x, &eps, nullptr),
-                               call(f, &zero, &one, &jacobian, &x, &eps, &log),
-                               call(f, &one, &zero, &jacobian, &x, &eps, &log),
-                               call(f, &one, &one, &jacobian, &x, &no_step, &log)})
+  for (const int32_t status :
+       {call(nullptr, &one, &one, &jacobian, &x, &eps, &log),
+        call(f, nullptr, &one, &jacobian, &x, &eps, &log), call(f, &one, nullptr, &jacobian, &x, &eps, &log),
+        call(f, &one, &one, nullptr, &x, &eps, &log), call(f, &one, &one, &jacobian, nullptr, &eps, &log),
+        call(f, &one, &one, &jacobian, &x, nullptr, &log), call(f, &one, &one, &jacobian, &x, &eps, nullptr),
+        call(f, &zero, &one, &jacobian, &x, &eps, &log), call(f, &one, &zero, &jacobian, &x, &eps, &log),
+        call(f, &one, &one, &jacobian, &x, &no_step, &log)})
     EXPECT_EQ(status, 1502);
   for (const int64_t refused : {1, 2}) {
     const ozr_core::allocation_watch watch(refused);

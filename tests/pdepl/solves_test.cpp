@@ -62,7 +62,9 @@ void expect_solution(grid_problem<T>& problem, bool up_to_constant = false) {
     if (first.empty()) first = problem.grid;
     EXPECT_TRUE(close(problem.grid, first, 0)) << "budget " << budget;
   }
-  const auto level = [&](const std::vector<double>& values) { return up_to_constant ? without_mean(values) : values; };
+  const auto level = [&](const std::vector<double>& values) {
+    return up_to_constant ? without_mean(values) : values;
+  };
   EXPECT_TRUE(close(level(unknowns(problem, first)), level(unknowns(problem, u)), tolerance<T>(u.size())));
 }
 
@@ -84,7 +86,8 @@ TYPED_TEST(Solves, AllEndsIn3D) {
         for (const std::string& z : all_ends) {
           SCOPED_TRACE(x + " " + y + " " + z + " " + std::to_string(extension));
           const int64_t longer = for_type<TypeParam>(extension, 0);
-          grid_problem<TypeParam> problem({direction(9, x, longer), direction(17, y, longer), {12, z}}, 0.25, extension);
+          grid_problem<TypeParam> problem({direction(9, x, longer), direction(17, y, longer), {12, z}}, 0.25,
+                                          extension);
           expect_solution(problem);
         }
 }
@@ -95,7 +98,8 @@ TEST_F(Nonuniform, AllEnds) {
       for (const std::string& y : all_ends)
         for (const std::string& z : all_ends) {
           SCOPED_TRACE(x + " " + y + " " + z + " " + std::to_string(extension));
-          grid_problem<float> problem({{7, x}, direction(9, y, extension), direction(13, z, extension)}, 0.25, extension, uneven_steps(7));
+          grid_problem<float> problem({{7, x}, direction(9, y, extension), direction(13, z, extension)}, 0.25,
+                                      extension, uneven_steps(7));
           expect_solution(problem);
         }
 }
@@ -114,7 +118,8 @@ TEST_F(Nonuniform, NegatedSolutionsAreThoseOfADenseSolve) {
       std::ranges::copy(unknowns(problem, left_sides(problem, unit)), &negated(0, column++));
     });
     ASSERT_EQ(problem.run_all(), 0);
-    EXPECT_TRUE(close(unknowns(problem, problem.grid), dense_solve(negated, f), tolerance<float>(f.size()))) << x;
+    EXPECT_TRUE(close(unknowns(problem, problem.grid), dense_solve(negated, f), tolerance<float>(f.size())))
+        << x;
   }
 }
 
@@ -157,7 +162,8 @@ struct sphere {
     for (int64_t k = 0; k <= n; ++k) weights.push_back(std::sin(k * std::numbers::pi / n));
     for (T& coefficient : problem.modes[0]) coefficient -= 2;
     problem.set_array(OZR_PDEPL_WEIGHTS_D, weights);
-    std::memcpy(&problem.block[for_type<T>(OZR_PDEPL_SPHERE_TERM_S, OZR_PDEPL_SPHERE_TERM_D)], &term, sizeof term);
+    std::memcpy(&problem.block[for_type<T>(OZR_PDEPL_SPHERE_TERM_S, OZR_PDEPL_SPHERE_TERM_D)], &term,
+                sizeof term);
     std::ranges::copy(random_numbers<T>(problem.grid.size(), 3), problem.grid.begin());
   }
 
@@ -193,7 +199,8 @@ TYPED_TEST(Solves, TheSphereAgreesWithADenseSolve) {
       ASSERT_EQ(solved.solve(ends), 0);
       for (int64_t i = 0; i <= given.nx; ++i) {
         const matrix<double> a = given.equations(i, ends == "pp" && i % given.nx == 0);
-        EXPECT_TRUE(close(solved.column(i), dense_solve(a, given.column(i)), tolerance<TypeParam>(given.n, 4)))
+        EXPECT_TRUE(
+            close(solved.column(i), dense_solve(a, given.column(i)), tolerance<TypeParam>(given.n, 4)))
             << ends << ", column " << i;
       }
     }

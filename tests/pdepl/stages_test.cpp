@@ -5,12 +5,14 @@
 
 // These two take the place of the layer's forwarding, so that a marked line fails.
 constexpr double failing_value = 1234.5;
-#define OZR_FAILING_TRANSFORM(p, T)                                                                       \
+#define OZR_FAILING_TRANSFORM(p, T)                                                                        \
   extern "C" decltype(ozr_pdett_##p##_forward_trig_transform) core_ozr_pdett_##p##_forward_trig_transform; \
-  void ozr_pdett_##p##_forward_trig_transform(T* data, int64_t* handle, const int64_t* integers,          \
-                                              const T* reals, int64_t* status) {                          \
-    if (data[1] == failing_value) *status = 1;                                                            \
-    else core_ozr_pdett_##p##_forward_trig_transform(data, handle, integers, reals, status);              \
+  void ozr_pdett_##p##_forward_trig_transform(T* data, int64_t* handle, const int64_t* integers,           \
+                                              const T* reals, int64_t* status) {                           \
+    if (data[1] == failing_value)                                                                          \
+      *status = 1;                                                                                         \
+    else                                                                                                   \
+      core_ozr_pdett_##p##_forward_trig_transform(data, handle, integers, reals, status);                  \
   }
 OZR_FOR_REAL_TYPES(OZR_FAILING_TRANSFORM)
 
@@ -51,7 +53,9 @@ TEST_F(Stages, PointsThatAreNoUnknownsAreSetExceptInSingle3D) {
       {"ft_3d_x_pp", {1, 2, 3, 7, 8, 5}, {3, 5, 5, 7, -3, 3}, {1, 5, 5, 7, -3, 5}},
       {"inv_ft_3d_x_pp", {1, 5, 3, -3, 9}, {1, 2, 3, 8, 1}, {1, 2, 3, 8, 1}},
   };
-  const auto widened = [](const std::vector<float>& line) { return std::vector<double>(line.begin(), line.end()); };
+  const auto widened = [](const std::vector<float>& line) {
+    return std::vector<double>(line.begin(), line.end());
+  };
   for (auto [name, line, usual, single] : cases) {
     SCOPED_TRACE(name);
     EXPECT_EQ(moved(name, line), single);
@@ -63,7 +67,8 @@ TEST_F(Stages, PointsThatAreNoUnknownsAreSetExceptInSingle3D) {
 TEST_F(Stages, AFailedTransformCostsItsChunkAndNoOtherLine) {
   // 20 lines make the chunks 0 to 6, 7 to 13 and 14 to 19.
   grid_problem<double> problem({{8, "dd"}, {19, "dd"}}, 0);
-  const std::pair<std::vector<int>, int> cases[] = {{{19}, -1}, {{7, 13}, -1}, {{6, 7}, -2}, {{0, 13, 14}, -3}};
+  const std::pair<std::vector<int>, int> cases[] = {
+      {{19}, -1}, {{7, 13}, -1}, {{6, 7}, -2}, {{0, 13, 14}, -3}};
   for (const auto& [lines, status] : cases)
     for (const int budget : budgets) {
       const budget_scope scope(budget);
@@ -162,7 +167,8 @@ void expect_refusals_to_cost_their_chunks(grid_problem<double>& problem, stage r
       EXPECT_EQ(status, budget == 1 ? -4 : -1);
       bool skipped[4] = {};
       const auto chunk = [&](size_t place) { return (lines_along_x ? place / 24 : place % 24) / 6; };
-      for (size_t place = 0; place < done.size(); ++place) skipped[chunk(place)] |= problem.grid[place] != done[place];
+      for (size_t place = 0; place < done.size(); ++place)
+        skipped[chunk(place)] |= problem.grid[place] != done[place];
       EXPECT_EQ(std::ranges::count(skipped, true), -status);
       for (size_t place = 0; place < done.size(); ++place)
         ASSERT_EQ(problem.grid[place], skipped[chunk(place)] ? given[place] : done[place]);

@@ -12,8 +12,10 @@ template <class T>
 struct Trig : testing::Test {
   static constexpr auto real_count = for_type<T>(ozr_pdett_s_real_count, ozr_pdett_d_real_count);
   static constexpr auto prepare = for_type<T>(ozr_pdett_s_prepare, ozr_pdett_d_prepare);
-  static constexpr auto forward = for_type<T>(ozr_pdett_s_forward_trig_transform, ozr_pdett_d_forward_trig_transform);
-  static constexpr auto backward = for_type<T>(ozr_pdett_s_backward_trig_transform, ozr_pdett_d_backward_trig_transform);
+  static constexpr auto forward =
+      for_type<T>(ozr_pdett_s_forward_trig_transform, ozr_pdett_d_forward_trig_transform);
+  static constexpr auto backward =
+      for_type<T>(ozr_pdett_s_backward_trig_transform, ozr_pdett_d_backward_trig_transform);
 
   int64_t handle = -1, status = -1;
   int64_t integers[20] = {};

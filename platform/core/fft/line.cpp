@@ -19,7 +19,8 @@ int64_t for_each_factor(int64_t length, const Visit& visit) {
   };
   [&]<int... factors>(std::integer_sequence<int, factors...>) {
     (take(std::integral_constant<int, factors>()), ...);
-  }(std::integer_sequence<int, 4, 2, 3, 5, 7, 11, 13>());
+  }
+  (std::integer_sequence<int, 4, 2, 3, 5, 7, 11, 13>());
   return length;
 }
 
@@ -55,7 +56,8 @@ struct neighbours {
   neighbours times_i() const {
     return [&]<size_t... k>(std::index_sequence<k...>) {
       return neighbours{__builtin_shufflevector(values, values, (k ^ 1)...) * vector{(k % 2 ? 1 : -1)...}};
-    }(std::make_index_sequence<2 * count>());
+    }
+    (std::make_index_sequence<2 * count>());
   }
 };
 

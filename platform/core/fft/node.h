@@ -21,7 +21,7 @@ struct fft_node : ozr::dft_node {
   static constexpr bool is_single = sizeof(R) == sizeof(float);
 
   workspace<std::complex<R>> tables;
-  line_transform<R> line;  // works on those
+  line_transform<R> line;            // works on those
   ozr::dft_dimension own_dimension;  // where no caller describes the dimensions
   int64_t own_words[5];
   void* own_services[static_cast<int>(ozr::dft_thread_service::count)];

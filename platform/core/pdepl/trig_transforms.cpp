@@ -67,7 +67,8 @@ class trig_transform {
   void sine(R* f, R scale) const {
     R* const x = continue_line(f, -1);
     x[0] = x[n_] = 0;
-    unpack(f, -scale, [](complex value) { return value.imag(); }, -1);
+    unpack(
+        f, -scale, [](complex value) { return value.imag(); }, -1);
   }
 
   // The same with cosines and halved outer terms, from the even continuation.
@@ -75,13 +76,14 @@ class trig_transform {
     R* const x = continue_line(f, 1);
     x[0] = f[0];
     x[n_] = f[n_];
-    unpack(f, scale, [](complex value) { return value.real(); }, 1);
+    unpack(
+        f, scale, [](complex value) { return value.real(); }, 1);
     f[0] = scale / 2 * (z_[0].real() + z_[0].imag());
     f[n_] = scale / 2 * (z_[0].real() - z_[0].imag());
   }
 
-  // With the even modes in order and the odd ones from the end, (2k + 1) pi i / (2n) is the angle of a Fourier
-  // transform and one turn.
+  // With the even modes in order and the odd ones from the end, (2k + 1) pi i / (2n) is the angle of a
+  // Fourier transform and one turn.
   void staggered_forward(R* f, R scale) const {
     z_[0] = f[0] / 2;
     for (int64_t i = 1; i < n_; ++i) z_[i] = turns_[i] * f[i];
@@ -174,10 +176,10 @@ int64_t transform(bool forward, R* data, const int64_t* integers, const R* reals
 }  // namespace
 }  // namespace ozr_core
 
-#define OZR_EXPORT_TRANSFORM(p, T, way, forward)                                                           \
-  void ozr_pdett_##p##_##way##_trig_transform(T* data, int64_t*, const int64_t* integers, const T* reals,  \
-                                              int64_t* status) {                                           \
-    if (const int64_t failure = ozr_core::transform(forward, data, integers, reals)) *status = failure;    \
+#define OZR_EXPORT_TRANSFORM(p, T, way, forward)                                                          \
+  void ozr_pdett_##p##_##way##_trig_transform(T* data, int64_t*, const int64_t* integers, const T* reals, \
+                                              int64_t* status) {                                          \
+    if (const int64_t failure = ozr_core::transform(forward, data, integers, reals)) *status = failure;   \
   }
 #define OZR_EXPORT_PDETT(p, T)                                                                             \
   int64_t ozr_pdett_##p##_real_count(int32_t kind, int64_t length) {                                       \
