@@ -312,12 +312,12 @@ Int nested_dissection(Int n, const Int* start, const Int* neighbours, const orde
 #define OZR_EXPORT_ORDERING(mark, Int)                                                                       \
   template Int nested_dissection(Int, const Int*, const Int*, const ordering_options<Int>&, Int, Int*, Int*, \
                                  Int*);                                                                      \
-  extern "C" void ozr_pds_##mark##metis_nodend_tembrix_hvy(                                                  \
+  extern "C" OZR_API void ozr_pds_##mark##metis_nodend_tembrix_hvy(                                          \
       const Int* n, Int* start, Int* neighbours, const Int* numbering, const Int* options, Int* perm,        \
       Int* iperm, const Int*, Int* tree, Int* parts, Int* error) {                                           \
     order_by_address(*n, start, neighbours, *numbering == 1, options, perm, iperm, tree, *parts, *error);    \
   }                                                                                                          \
-  extern "C" void ozr_pds_##mark##metis_mlevelnesteddissection_tembrix(                                      \
+  extern "C" OZR_API void ozr_pds_##mark##metis_mlevelnesteddissection_tembrix(                              \
       metis_control_record<Int>* control, metis_graph_record<Int>* graph, Int* position, float balance,      \
       Int top, Int* tree, Int first_leaf, Int leaves, Int, Int, Int slot, Int* error) {                      \
     *error = dissection(*control, balance, position, tree).run(*graph, {top, first_leaf, leaves, slot});     \
