@@ -131,7 +131,9 @@ void free_block(void* block) {
   if (!block) return;
   if (watched.load(std::memory_order_relaxed)) --live_blocks;
   const uint64_t size = whole_huge_pages(block);
-  if (size < huge_block || !large_blocks.keep(block, size)) free(block);
+  // The allocator's slack makes some small blocks look large, but they don't start on a huge page.
+  const bool large = size >= huge_block && reinterpret_cast<uint64_t>(block) % huge_page == 0;
+  if (!large || !large_blocks.keep(block, size)) free(block);
 }
 
 int32_t report_missing(const void* block, const char* routine) {

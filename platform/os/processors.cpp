@@ -1,6 +1,7 @@
 #include "platform/os/processors.h"
 
 #include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -17,21 +18,31 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::vector<int> affinity_mask() {
+using mask = std::vector<cpu_set_t>;
+std::size_t bytes_of(const mask& set) { return set.size() * sizeof(cpu_set_t); }
+
+// Those of the calling thread and of the main thread together; empty where the system doesn't say.
+mask usable_mask() {
   // The system refuses a mask that is shorter than its own.
   for (int room = CPU_SETSIZE; room <= 1 << 20; room *= 2) {
-    std::vector<cpu_set_t> mask(room / CPU_SETSIZE);
-    const std::size_t size = mask.size() * sizeof(cpu_set_t);
-    if (sched_getaffinity(0, size, mask.data()) == 0) {
-      std::vector<int> numbers;
-      for (int i = 0; i < room; ++i) {
-        if (CPU_ISSET_S(i, size, mask.data())) numbers.push_back(i);
-      }
-      return numbers;
+    mask own(room / CPU_SETSIZE), main(own);
+    const std::size_t size = bytes_of(own);
+    if (sched_getaffinity(0, size, own.data()) == 0) {
+      if (sched_getaffinity(getpid(), size, main.data()) == 0)
+        CPU_OR_S(size, own.data(), own.data(), main.data());
+      return own;
     }
     if (errno != EINVAL) break;
   }
   return {};
+}
+
+std::vector<int> numbers_in(const mask& set) {
+  std::vector<int> numbers;
+  for (int i = 0; i < std::ssize(set) * CPU_SETSIZE; ++i) {
+    if (CPU_ISSET_S(i, bytes_of(set), set.data())) numbers.push_back(i);
+  }
+  return numbers;
 }
 
 int number_in(const fs::path& file, int otherwise) {
@@ -82,9 +93,18 @@ processors count_processors(std::span<const int> logical, const fs::path& root) 
 
 processors usable_processors() noexcept {
   try {
-    return count_processors(affinity_mask(), "/");
+    return count_processors(numbers_in(usable_mask()), "/");
   } catch (...) {
     return {};
+  }
+}
+
+void allow_usable_processors(pthread_t thread) noexcept {
+  try {
+    const mask usable = usable_mask();
+    pthread_setaffinity_np(thread, bytes_of(usable), usable.data());
+  } catch (...) {
+    // It stays where it is.
   }
 }
 

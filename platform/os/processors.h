@@ -1,6 +1,8 @@
 // What this process may use of the machine.
 #pragma once
 
+#include <pthread.h>
+
 #include <filesystem>
 #include <span>
 
@@ -12,11 +14,14 @@ struct processors {
   int logical = 1;  // a core that runs two threads counts twice
 };
 
-// Counts what the process's affinity mask and its container leave to it; 1 of each where the system doesn't
-// say.
+// Counts the processors on which the calling thread or the main thread may run, within the limit of the
+// container; 1 of each where the system doesn't say. One thread that is pinned doesn't speak for the process.
 processors usable_processors() noexcept;
 
 // The same for logical processors of given numbers on a system whose files stand below `root`.
 processors count_processors(std::span<const int> logical, const std::filesystem::path& root);
+
+// Lets a new thread run on all usable processors, and not just on those of the thread that started it.
+void allow_usable_processors(pthread_t thread) noexcept;
 
 }  // namespace ozr::os

@@ -37,6 +37,7 @@ region* region::open(helper help, void* work) noexcept {
   free->help_.store(help, std::memory_order_relaxed);
   free->work_.store(work, std::memory_order_relaxed);
   free->parent_.store(self.helps_in, std::memory_order_relaxed);
+  free->mode_.store(float_mode::current(), std::memory_order_relaxed);
   free->left_.store(free->left_.load(std::memory_order_relaxed) + opening, std::memory_order_release);
   return free;
 }
@@ -131,7 +132,10 @@ bool region::inside(const region* outer) const noexcept {
 void taken_piece::run() const noexcept {
   if (left > 1) home->call_workers();
   region* const before = std::exchange(self.helps_in, home);
+  const float_mode own = float_mode::current(), wanted = home->mode_.load(std::memory_order_relaxed);
+  if (wanted != own) wanted.enter();
   home->help_.load(std::memory_order_relaxed)(home->work_.load(std::memory_order_relaxed), *home, left);
+  if (wanted != own) own.enter();
   self.helps_in = before;
 }
 

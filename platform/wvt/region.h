@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "platform/wvt/float_mode.h"
 #include "platform/wvt/sleeper.h"
 #include "platform/wvt/spin_wait.h"
 
@@ -95,6 +96,7 @@ class alignas(64) region {
   std::atomic<helper> help_{nullptr};
   std::atomic<void*> work_{nullptr};
   std::atomic<region*> parent_{nullptr};
+  std::atomic<float_mode> mode_{};  // of the thread that opened it
 
   alignas(64) std::atomic<bool> in_use_{false};
   std::atomic<bool> has_inner_{false};  // regions were opened inside this one

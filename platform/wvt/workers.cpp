@@ -18,7 +18,7 @@
 
 namespace wvt {
 
-constinit thread_local thread_state self;
+[[gnu::tls_model("initial-exec")]] constinit thread_local thread_state self;
 
 namespace {
 
@@ -71,14 +71,17 @@ void start_missing() noexcept {
   static bool fork_is_watched = false;
   if (!std::exchange(fork_is_watched, true)) pthread_atfork(nullptr, nullptr, begin_anew);
 
-  // Signals of the process are for the threads of its owner.
-  sigset_t all, before;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
+  // Signals of the process are for the threads of its owner. One that a fault raises would end the process if
+  // it were blocked, and pass by the owner's handler.
+  sigset_t blocked, before;
+  sigfillset(&blocked);
+  for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&blocked, fault);
+  pthread_sigmask(SIG_SETMASK, &blocked, &before);
   for (int slot = started + 1; slot < max_concurrency(); ++slot) {
     try {
       std::thread thread(work, slot);
       pthread_setname_np(thread.native_handle(), ("wvt-" + std::to_string(slot)).c_str());
+      ozr::os::allow_usable_processors(thread.native_handle());
       thread.detach();
     } catch (const std::exception&) {
       // The system refuses a thread or its memory. Regions end on any number of threads.

@@ -8,6 +8,7 @@
 // - With the simple partitioner pieces begin in ascending order, and one that has begun goes on running. So
 //   a body may wait for what a lower index does. The other partitioners place pieces and promise no order.
 // - Every write of a region is visible to the thread that waited for it.
+// - Bodies round, and treat tiny numbers, as the thread did that opened the region.
 // - Bodies don't throw: an exception that leaves one ends the process.
 //
 // Everything here is inline except the functions wvt_*, which are all that the library exports.
@@ -53,7 +54,9 @@ void wvt_deallocate(void* block) noexcept;
 
 namespace wvt {
 
-// How many threads may work on one region, at least 1. It doesn't change while the process runs.
+constexpr int most_threads = 512;
+
+// How many threads may work on one region, from 1 to most_threads. It doesn't change while the process runs.
 inline int max_concurrency() noexcept { return wvt_max_concurrency(); }
 
 // The calling thread's number within its region, from 0 to max_concurrency() - 1.

@@ -1,13 +1,17 @@
 // How many threads a call may use.
 #pragma once
 
+#include <algorithm>
+
 #include "ozr/service.h"
+#include "platform/wvt/wvt.h"
 #include "src/runtime/topology.h"
 
 namespace ozr {
 
-// The calling thread's own budget, or every core. Never below 1.
-inline int thread_budget() { return ozr_serv_get_max_threads(); }
+// The calling thread's own budget, or every core. Never below 1, nor above what the scheduler can ever run:
+// callers say INT_MAX for "no limit", and drivers count their parts and their memory by it.
+inline int thread_budget() { return std::min(ozr_serv_get_max_threads(), wvt::most_threads); }
 
 // Every core of the machine, whatever the calling thread's budget.
 inline int machine_cores() { return machine().cores(); }

@@ -2,9 +2,11 @@
 // this library. A missing library or function ends the process with a message that names it: the call can't
 // return.
 #include <dlfcn.h>
+#include <link.h>
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -17,7 +19,9 @@ namespace {
 
 // Tables that make_jumps.sh writes.
 struct late_library {
+  std::uint64_t count;
   const char* const* names;
+  std::atomic<void*>* found;  // addresses that were looked up ahead of their first call
   std::atomic<void*>* slots;
 };
 struct own_entry {
@@ -25,25 +29,52 @@ struct own_entry {
   void* address;
 };
 
-// The loader replaces $ORIGIN with the folder of this library. A name without a folder takes its default
-// search.
-constexpr const char* core_places[] = {"$ORIGIN/libozr_core.so.1", "libozr_core.so.1"};
-constexpr const char* scheduler_places[] = {"$ORIGIN/../wvt/vc14/libwvt.so.12", "$ORIGIN/libwvt.so.12",
-                                            "libwvt.so.12"};
+// A library's file, and the folders in which it may stand, relative to this library's. The system's search
+// comes after them.
+struct companion {
+  const char* file;
+  std::span<const char* const> folders;
+};
+constexpr const char* core_folders[] = {"/"};
+constexpr const char* scheduler_folders[] = {"/../wvt/vc14/", "/"};
+constexpr companion core{"libozr_core.so.1", core_folders}, scheduler{"libwvt.so.12", scheduler_folders};
 
 // Made before any code runs. Function-local statics would need guards from a library that may not be bound
 // yet.
 constinit std::atomic<void*> core_handle{nullptr};
 constinit std::atomic<void*> scheduler_handle{nullptr};
+constinit std::atomic<bool> all_found{false};
 
-void* open(std::span<const char* const> places) {
-  for (const char* place : places) {
-    if (void* handle = dlopen(place, RTLD_NOW | RTLD_LOCAL)) return handle;
+// False where the layer is part of a program. ($ORIGIN won't do: a sanitizer opens libraries in our place,
+// and makes it its own folder.)
+bool find_own_folder(char (&folder)[PATH_MAX]) {
+  Dl_info unused;
+  link_map* self = nullptr;
+  return dladdr1(&core, &unused, reinterpret_cast<void**>(&self), RTLD_DL_LINKMAP) && *self->l_name &&
+         dlinfo(self, RTLD_DI_ORIGIN, folder) == 0;
+}
+
+// Null when it is nowhere. The reasons go to `complaints`, if that isn't null.
+void* try_open(const companion& library, std::FILE* complaints = nullptr) {
+  const auto try_path = [&](const char* path) {
+    void* const handle = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+    if (!handle && complaints) std::fprintf(complaints, "  %s\n", dlerror());
+    return handle;
+  };
+  if (char own[PATH_MAX]; find_own_folder(own)) {
+    for (const char* folder : library.folders) {
+      char path[PATH_MAX];
+      if (std::snprintf(path, sizeof path, "%s%s%s", own, folder, library.file) >= PATH_MAX) continue;
+      if (void* handle = try_path(path)) return handle;
+    }
   }
-  std::fprintf(stderr, "ozr_threads: can't load %s\n", places.back());
-  for (const char* place : places) {
-    if (!dlopen(place, RTLD_NOW | RTLD_LOCAL)) std::fprintf(stderr, "  %s\n", dlerror());
-  }
+  return try_path(library.file);
+}
+
+void* open(const companion& library) {
+  if (void* handle = try_open(library)) return handle;
+  std::fprintf(stderr, "ozr_threads: can't load %s\n", library.file);
+  try_open(library, stderr);
   std::abort();
 }
 
@@ -68,7 +99,7 @@ static void* own_entry_of(const char* name) {
 static void* bind_core() {
   void* handle = core_handle.load(std::memory_order_acquire);
   if (handle) return handle;
-  handle = open(core_places);
+  handle = open(core);
   using look_up = void* (*)(const char*);
   using receiver = look_up (*)(look_up);
   void* hand_over = dlsym(handle, "ozr_serv_set_layer_lookup");
@@ -83,13 +114,32 @@ static void* bind_core() {
 
 static void* bind_scheduler() {
   void* handle = scheduler_handle.load(std::memory_order_acquire);
-  if (!handle) scheduler_handle.store(handle = open(scheduler_places), std::memory_order_release);
+  if (!handle) scheduler_handle.store(handle = open(scheduler), std::memory_order_release);
   return handle;
 }
 
+static void find_all(const late_library& library, void* handle) {
+  for (std::uint64_t number = 0; number < library.count; ++number)
+    library.found[number].store(dlsym(handle, library.names[number]), std::memory_order_relaxed);
+}
+
+// Workers must never ask the loader: the caller that waits for them holds its lock when it calls from a
+// constructor or a destructor of a library. So the scheduler's first call looks up all that they may need.
+static void find_ahead_of_workers() {
+  if (all_found.load(std::memory_order_acquire)) return;
+  find_all(ozr_late_scheduler, bind_scheduler());
+  if (try_open(core)) find_all(ozr_late_core, bind_core());
+  all_found.store(true, std::memory_order_release);
+}
+
 void* ozr_late_bind(const late_library* library, std::uint64_t number) {
+  const bool of_core = library == &ozr_late_core;
+  if (!of_core) find_ahead_of_workers();
   const char* name = library->names[number];
-  void* function = dlsym(library == &ozr_late_core ? bind_core() : bind_scheduler(), name);
+  void* function = all_found.load(std::memory_order_acquire)
+                       ? library->found[number].load(std::memory_order_relaxed)
+                       : nullptr;
+  if (!function) function = dlsym(of_core ? bind_core() : bind_scheduler(), name);
   if (!function) {
     std::fprintf(stderr, "ozr_threads: the library lacks %s\n", name);
     std::abort();

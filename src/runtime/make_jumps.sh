@@ -7,7 +7,8 @@
 # function up and stores its address. The jump has two labels: the hidden core_NAME, by which the layer's own sources
 # call it, and the exported NAME, which forwards the caller. NAME is weak: a driver of that name takes its place.
 # Aliases of the export list are jumps to their target. Functions of the scheduler have hidden names only, and so have
-# the core's kernels for sparse matrices, whose routines all stand in the layer.
+# the core's kernels for sparse matrices, whose routines all stand in the layer, and the function by which the layer
+# introduces itself.
 set -eu
 exports=$1 core=$2 scheduler=$3 output=$4
 
@@ -32,7 +33,7 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
   BEGIN { print "\t.text" }
   function is_kernel(name) { return name ~ /^ozr_sparse_._.*_rows_i[48]$/ || (name ~ /^ozr_spblas_/ && name !~ /_ozr_/) }
   $1 == "core" {
-    if (!is_kernel($2)) printf "\t.weak %s\n\t.type %s, @function\n%s:\n", $2, $2, $2
+    if (!is_kernel($2) && $2 != "ozr_serv_set_layer_lookup") printf "\t.weak %s\n\t.type %s, @function\n%s:\n", $2, $2, $2
     printf "\t.globl core_%s\n\t.hidden core_%s\ncore_%s:\n", $2, $2, $2
     jump("core", $2)
   }
@@ -53,7 +54,8 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
       printf "\t.section .data.rel.ro,\"aw\"\n\t.balign 8\n"
       printf ".L%s_names:\n%s", library, names[library]
       printf "\t.globl ozr_late_%s\n\t.hidden ozr_late_%s\n", library, library
-      printf "ozr_late_%s: .quad .L%s_names, .L%s_slots\n", library, library, library
+      printf "ozr_late_%s: .quad %d, .L%s_names, .L%s_found, .L%s_slots\n", library, count[library], library, library, library
+      printf "\t.bss\n\t.balign 8\n.L%s_found: .zero %d\n", library, 8 * count[library]
       printf "\t.section .rodata\n%s\t.text\n", texts[library]
     }
     # The names that the layer implements, in byte order, for the look-up that it hands to the core. Aliases of core

@@ -8,17 +8,20 @@
 
 namespace ozr::sparse {
 
-namespace detail {
+// The process remembers which worker had which rows, so that these find them in their caches the next time. A
+// loop borrows that memory while this object lives; one that starts meanwhile does without.
+class row_places {
+ public:
+  row_places();
+  ~row_places();
+  row_places(const row_places&) = delete;
+  row_places& operator=(const row_places&) = delete;
 
-// Remembers for each thread that starts loops which worker had which rows, so that these find them in their
-// caches the next time. A loop that starts inside of another one on the same thread does without.
-struct row_places {
-  affinity places;
-  bool in_use = false;
+  wvt::partitioner cut() const;
+
+ private:
+  const bool borrowed_;
 };
-inline thread_local row_places own_places;
-
-}  // namespace detail
 
 // Calls kernel(begin, end) for ranges that cover [0, rows) once. `entries` estimates the work. Where the cuts
 // fall depends on the machine, so what a kernel computes for a row mustn't depend on them.
@@ -27,11 +30,8 @@ void for_row_ranges(std::int64_t rows, std::int64_t entries, const Kernel& kerne
   if (rows <= 0) return;
   if (rows == 1 || entries < least_shared_entries || thread_budget() == 1)
     return void(kernel(std::int64_t{0}, rows));
-  detail::row_places& own = detail::own_places;
-  if (own.in_use) return wvt::parallel_for(0, rows, 1, wvt::auto_partitioner(), kernel);
-  own.in_use = true;
-  wvt::parallel_for(0, rows, 1, own.places, kernel);
-  own.in_use = false;
+  const row_places places;
+  wvt::parallel_for(0, rows, 1, places.cut(), kernel);
 }
 
 }  // namespace ozr::sparse

@@ -1,6 +1,7 @@
 // BLAS under the core's names: one routine for each kind of argument list and result.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <complex>
 #include <cstdint>
 #include <filesystem>
@@ -20,6 +21,7 @@ void ozr_blas_zdotc(ozr_complex16*, const int64_t*, const ozr_complex16*, const 
                     const ozr_complex16*, const int64_t*);
 void ozr_blas_lp64_cdotc(ozr_complex8*, const int32_t*, const ozr_complex8*, const int32_t*,
                          const ozr_complex8*, const int32_t*);
+void ozr_blas_sscal(const int64_t*, const float*, float*, const int64_t*);
 float ozr_blas_scnrm2(const int64_t*, const ozr_complex8*, const int64_t*);
 double ozr_blas_lp64_dznrm2(const int32_t*, const ozr_complex16*, const int32_t*);
 int32_t ozr_blas_lp64_idamax(const int32_t*, const double*, const int32_t*);
@@ -59,6 +61,14 @@ TEST(blas, results_come_back_in_their_own_type) {
   EXPECT_FLOAT_EQ(ozr_blas_scnrm2(&two, u, &step), std::sqrt(14.0f));
   EXPECT_DOUBLE_EQ(ozr_blas_lp64_dznrm2(&narrow_two, x, &narrow_step), std::sqrt(14.0));
   EXPECT_EQ(ozr_blas_lp64_idamax(&narrow_three, reals, &narrow_step), 2);
+}
+
+TEST(blas, a_factor_that_is_not_a_number_does_not_pass_for_zero) {
+  const int64_t two = 2;
+  const float factor = NAN;
+  float x[] = {1, 2, 3};
+  ozr_blas_sscal(&two, &factor, x, &two);
+  EXPECT_TRUE(std::isnan(x[0]) && x[1] == 2 && std::isnan(x[2]));
 }
 
 TEST(blas, products_of_16_threads_at_once_are_right_and_start_no_thread) {

@@ -77,6 +77,15 @@ TEST(memory, a_large_block_is_kept_for_the_next_request_until_buffers_are_freed)
   EXPECT_EQ(blocks, 0);
 }
 
+TEST(memory, a_block_just_short_of_large_serves_no_request_that_it_is_not_aligned_for) {
+  constexpr uint64_t large = uint64_t{4} << 20;
+  ozr_serv_free_buffers();
+  ozr_serv_free(ozr_serv_malloc(large - 8, 64));
+  void* block = ozr_serv_malloc(large, 4096);
+  EXPECT_EQ(reinterpret_cast<uint64_t>(block) % 4096, 0u);
+  ozr_serv_free(block);
+}
+
 TEST(memory, a_missing_block_is_reported_under_the_routines_name) {
   const ozr_core::captured_output output;
   EXPECT_EQ(ozr_serv_check_ptr_and_warn(&output, "DGEMM"), 0);

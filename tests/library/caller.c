@@ -2,6 +2,7 @@
  *
  *   caller layer       prints the code of the threading layer, which needs no companion
  *   caller core        calls a function of the core and prints the file that it came from
+ *   caller clock       calls the one function that the small core has
  *   caller scheduler   the same for the task scheduler
  */
 #include <stdio.h>
@@ -11,6 +12,7 @@
 #include "ozr/lapack.h"
 #include "ozr/service.h"
 
+extern double ozr_serv_dsecnd(void);
 extern int64_t ozr_vsl_serv_threader_get_num_threads_limit(void);
 
 static int print_loaded(const char* library) {
@@ -32,6 +34,7 @@ int main(int count, char** arguments) {
     ozr_serv_get_version(&version);
     return print_loaded("libozr_core");
   }
+  if (strcmp(wanted, "clock") == 0) return ozr_serv_dsecnd() < 0;
   if (strcmp(wanted, "scheduler") == 0) {
     return ozr_vsl_serv_threader_get_num_threads_limit() < 1 || print_loaded("libwvt");
   }

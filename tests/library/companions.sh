@@ -51,8 +51,14 @@ expect "lacks ozr_serv_get_version" "$caller" core
 expect "bound
 released
 unloaded" "$host" "$own/$(basename "$layer")"
-if "$host" "$own/$(basename "$layer")" stay | grep released; then
-  echo "the end of the process ran the callbacks of an unload"
+
+# The end of the process is no unloading, however the layer came into it.
+stays() {
+  printed=$("$@" 2>&1)
+  [ "$printed" = bound ] && return
+  echo "$* printed '$printed' instead of 'bound' alone"
   failures=$((failures + 1))
-fi
+}
+stays "$host" "$own/$(basename "$layer")" stay
+stays "$caller" clock
 exit $failures

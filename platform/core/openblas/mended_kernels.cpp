@@ -27,6 +27,8 @@ using gemv_kernel = int(int64_t m, int64_t n, int64_t unused, R alpha_real, R al
 using hemv_kernel = int(int64_t n, int64_t columns, double alpha_real, double alpha_imag,
                         const ozr_complex16* a, int64_t lda, const ozr_complex16* x, int64_t incx,
                         ozr_complex16* y, int64_t incy, void* buffer);
+using scal_kernel = int(int64_t n, int64_t, int64_t, float alpha, float* x, int64_t incx, float*, int64_t,
+                        float*, int64_t);
 template <class R>
 using rank_2_routine = void(const char* uplo, const int64_t* n, const R* alpha, const R* x,
                             const int64_t* incx, const R* y, const int64_t* incy, R* a, const int64_t* lda);
@@ -89,6 +91,14 @@ int hemv(int64_t n, int64_t columns, ozr_complex16 alpha, const ozr_complex16* a
   return 0;
 }
 
+// The original takes a factor that is not a number for 0.
+template <auto original>
+int scal(int64_t n, float alpha, float* x, int64_t incx) {
+  if (!std::isnan(alpha)) return original(n, 0, 0, alpha, x, incx, nullptr, 0, nullptr, 0);
+  for (int64_t i = 0; i < n; ++i) x[i * incx] = alpha;
+  return 0;
+}
+
 // For a vector that runs backwards, syr2 and spr2 step to its first element as if it were real: half the way.
 // This is the other half.
 template <class R>
@@ -118,6 +128,11 @@ const R* half_way(int64_t n, const R* x, int64_t incx) {
                     ozr_complex16* buffer) {                                                               \
     return hemv<__real_##name>(n, columns, {re, im}, a, lda, x, incx, y, incy, buffer);                    \
   }
+#define OZR_MEND_SCAL(name)                                                             \
+  scal_kernel __real_##name;                                                            \
+  int __wrap_##name(int64_t n, int64_t, int64_t, float alpha, float* x, int64_t incx) { \
+    return scal<__real_##name>(n, alpha, x, incx);                                      \
+  }
 #define OZR_MEND_TYPE(p, R, set)                  \
   OZR_MEND_DOT(p##dotu_k_##set, R, false)         \
   OZR_MEND_DOT(p##dotc_k_##set, R, true)          \
@@ -125,8 +140,9 @@ const R* half_way(int64_t n, const R* x, int64_t incx) {
   OZR_MEND_GEMV(p##gemv_r_##set, R, true, false)  \
   OZR_MEND_GEMV(p##gemv_o_##set, R, false, true)  \
   OZR_MEND_GEMV(p##gemv_s_##set, R, true, true)
-#define OZR_MEND_SET(set) \
-  OZR_MEND_TYPE(c, float, set) OZR_MEND_TYPE(z, double, set) OZR_MEND_HEMV(zhemv_U_##set)
+#define OZR_MEND_SET(set)      \
+  OZR_MEND_TYPE(c, float, set) \
+  OZR_MEND_TYPE(z, double, set) OZR_MEND_HEMV(zhemv_U_##set) OZR_MEND_SCAL(sscal_k_##set)
 
 // In place of lda, spr2 gets the length of its letter, and doesn't look at it.
 #define OZR_MEND_RANK_2(name, R)                                                                          \

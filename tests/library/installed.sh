@@ -1,0 +1,36 @@
+#!/bin/sh
+# The README's program builds against an installed copy and runs with nothing of the build folder.
+#
+#   installed.sh CMAKE BUILD_FOLDER COMPILER [FLAG ...]
+set -eu
+cmake=$1 build=$2
+shift 2
+
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+"$cmake" --install "$build" --prefix "$folder/first" >/dev/null
+prefix=$folder/moved
+mv "$folder/first" "$prefix"
+export PKG_CONFIG_LIBDIR="$prefix/lib/pkgconfig"
+fail() {
+  echo "$1"
+  exit 1
+}
+
+diff -r include/ozr "$prefix/include/ozr"
+for library in "$build"/lib/*.so*; do
+  [ -e "$prefix/lib/${library##*/}" ] || fail "$library isn't installed"
+done
+for header in include/ozr/*.h; do
+  echo "#include <ozr/${header##*/}>" | "$@" -Wall -Werror $(pkg-config --cflags ozr_threads) -fsyntax-only -xc -
+done
+
+awk '/^```$/ && inside { exit } inside { print } /^```c$/ { inside = 1 }' README.md >"$folder/solve.c"
+cd "$folder"
+"$@" solve.c $(pkg-config --cflags --libs ozr_threads) -o solve
+printed=$(env -u LD_LIBRARY_PATH LD_DEBUG=libs LD_DEBUG_OUTPUT=searched ./solve)
+[ "$printed" = "1 2" ] || fail "The program printed '$printed'."
+grep -q "calling init: $prefix/.*libozr_core" searched.* || fail "The installed core wasn't loaded."
+if grep -F "$build" searched.* || readelf -d "$prefix"/lib/*.so | grep -F "$build"; then
+  fail "The installed copy looks into the build folder."
+fi

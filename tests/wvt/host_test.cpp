@@ -1,0 +1,83 @@
+// What workers take over from the program that they live in, and what they don't.
+#include <gtest/gtest.h>
+#include <pthread.h>
+#include <sched.h>
+#include <signal.h>
+#include <xmmintrin.h>
+
+#include <atomic>
+#include <cfenv>
+#include <thread>
+#include <tuple>
+
+#include "platform/os/processors.h"
+#include "platform/wvt/test_hooks.h"
+#include "platform/wvt/wvt.h"
+#include "tests/support/new_process.h"
+
+namespace {
+
+// The bodies wait for each other, so that every thread runs one.
+template <class Body>
+void on_every_thread(const Body& body) {
+  std::atomic<int> begun{0};
+  wvt::parallel_for(0, wvt::max_concurrency(), 1, wvt::simple_partitioner(), [&](auto, auto) {
+    body();
+    ++begun;
+    while (begun < wvt::max_concurrency()) std::this_thread::yield();
+  });
+}
+
+// Tells apart the directions of rounding, for doubles and long ones, and whether tiny results become 0.
+auto telling_results() {
+  volatile double one = 1, tiny = 1e-300;
+  volatile long double long_one = 1;
+  return std::tuple(one + tiny, one - tiny, long_one + tiny, long_one - tiny, tiny * 1e-15);
+}
+
+TEST(Workers, ComputeInTheModeOfEachCaller) {
+  const wvt::thread_limit limit(4);
+  for (const int rounding : {FE_UPWARD, FE_DOWNWARD, FE_TONEAREST})
+    for (const unsigned flush : {_MM_FLUSH_ZERO_ON, _MM_FLUSH_ZERO_OFF}) {
+      std::fesetround(rounding);
+      _MM_SET_FLUSH_ZERO_MODE(flush);
+      const auto expected = telling_results();
+      on_every_thread([&] { EXPECT_EQ(telling_results(), expected); });
+    }
+}
+
+int processors_of_this_thread() {
+  cpu_set_t mask;
+  sched_getaffinity(0, sizeof mask, &mask);
+  return CPU_COUNT(&mask);
+}
+
+TEST(Workers, UseTheWholeProcessThoughTheFirstCallerIsPinned) {
+  ozr::test::in_new_process([] {
+    const int processors = processors_of_this_thread();
+    const int threads = ozr::os::usable_processors().logical;
+    std::jthread caller([&] {
+      cpu_set_t one{};
+      CPU_SET(sched_getcpu(), &one);
+      sched_setaffinity(0, sizeof one, &one);
+      EXPECT_EQ(wvt::max_concurrency(), threads);
+      on_every_thread(
+          [&] { EXPECT_EQ(processors_of_this_thread(), wvt::current_slot() == 0 ? 1 : processors); });
+    });
+  });
+}
+
+TEST(Workers, TakeTheSignalsOfTheirOwnFaultsAndNoOthers) {
+  const wvt::thread_limit limit(4);
+  on_every_thread([] {
+    if (wvt::current_slot() == 0) return;
+    sigset_t blocked;
+    pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL})
+      EXPECT_FALSE(sigismember(&blocked, fault)) << fault;
+    for (const int other : {SIGINT, SIGTERM, SIGALRM, SIGUSR1})
+      EXPECT_TRUE(sigismember(&blocked, other)) << other;
+  });
+}
+
+}  // namespace
