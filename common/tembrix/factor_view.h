@@ -167,8 +167,16 @@ struct factor_view : factor_shape<Int> {
   pivot_of<T, Int>*row_pivots = nullptr, *col_pivots = nullptr;
 
   tembrix::panel<T, Int> panel(std::int64_t s) const {
+    return panel_at(s, this->lower_offset(s), upper ? this->upper_offset(s) : 0);
+  }
+  // Where the values are only those of a run of supernodes that begins with `first`.
+  tembrix::panel<T, Int> panel_of_run(std::int64_t first, std::int64_t s) const {
+    return panel_at(s, this->lower_offset(s) - this->lower_offset(first),
+                    upper ? this->upper_offset(s) - this->upper_offset(first) : 0);
+  }
+  tembrix::panel<T, Int> panel_at(std::int64_t s, std::int64_t in_lower, std::int64_t in_upper) const {
     const panel_shape<Int> shape = this->shape(s);
-    return {shape, lower + this->lower_offset(s), upper ? upper + this->upper_offset(s) : nullptr,
+    return {shape, lower + in_lower, upper ? upper + in_upper : nullptr,
             row_pivots ? row_pivots + shape.first_row : nullptr,
             col_pivots ? col_pivots + shape.first_row : nullptr};
   }
@@ -187,17 +195,21 @@ factor_shape<Int> shape_of(const pds_factor_record<Int>& record) {
           blocks ? block_rows::variable(record.vbsr_point_start) : block_rows()};
 }
 
-// The factor of the record's current matrix number.
+// The factor of the record's current matrix number, with its values in the given arrays.
+template <class T, class Int>
+factor_view<T, Int> view_in(const pds_factor_record<Int>& record, T* lower, T* upper) {
+  factor_view<T, Int> view{shape_of(record), lower, record.both_triangles ? upper : nullptr};
+  if (record.pivots) view.row_pivots = record.pivots[record.matrix_number];
+  if (record.both_triangles && view.row_pivots) view.col_pivots = view.row_pivots + view.order();
+  return view;
+}
+
+// The same with the values in the record.
 template <class T, class Int>
 factor_view<T, Int> view_of(const pds_factor_record<Int>& record) {
-  factor_view<T, Int> view{shape_of(record)};
-  view.lower = static_cast<T*>(record.lower_values[record.matrix_number]);
-  if (record.pivots) view.row_pivots = record.pivots[record.matrix_number];
-  if (record.both_triangles) {
-    view.upper = static_cast<T*>(record.upper_values[record.matrix_number]);
-    if (view.row_pivots) view.col_pivots = view.row_pivots + view.order();
-  }
-  return view;
+  return view_in(
+      record, static_cast<T*>(record.lower_values[record.matrix_number]),
+      record.both_triangles ? static_cast<T*>(record.upper_values[record.matrix_number]) : nullptr);
 }
 
 }  // namespace ozr::tembrix

@@ -70,7 +70,9 @@ struct pds_ooc_state {
 // rows and columns are those of blocks, and the `saved_` fields keep what held for single rows.
 template <class Int>
 struct pds_factor_record {
-  std::int64_t ooc_panel_area, unnamed_1[3];
+  std::int64_t ooc_panel_area;
+  double pivot_threshold;  // the core's kernels replace smaller pivots
+  std::int64_t unnamed_1[2];
   std::int64_t bytes_held, peak_bytes;
   std::int64_t *rank_mem_held, *rank_mem_requested;
   std::int32_t* rank_alloc_failed;
@@ -158,11 +160,12 @@ struct pds_factor_record {
   std::int64_t level_u_value_base;
   Int solve_work_length;
   std::int64_t* level_u_value_offset;
-  void* unnamed_10;
+  // The entry_map by which the in-core kernels fill the panels; null when the values lie there already.
+  const void* entries;
   // An array for each matrix number, with an entry for each scalar row. The column interchanges of an LU
   // factor follow in the same array.
   Int** pivots;
-  void* unnamed_11[2];
+  void* stores[2];  // out of core: the core's value_file for L and that for U
   pds_ooc_state* ooc;
   void* unnamed_12[3];
   Int *supernode_words, *work_array_2, *value_offsets, *work_array_4;

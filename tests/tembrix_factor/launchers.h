@@ -10,12 +10,16 @@ namespace ozr::test {
 
 template <class T, class Int>
 struct launchers;
-#define OZR_LAUNCHERS(mark, field, Int, T)                                                   \
-  extern "C" void ozr_pds_##mark##blkl_ll_##field(), ozr_pds_##mark##blkl_ll_vbsr_##field(); \
-  template <>                                                                                \
-  struct launchers<T, Int> {                                                                 \
-    static constexpr void (*queue[])() = {ozr_pds_##mark##blkl_ll_##field,                   \
-                                          ozr_pds_##mark##blkl_ll_vbsr_##field};             \
+#define OZR_LAUNCHERS(b, field, Int, T)                                                                     \
+  extern "C" void ozr_pds_##b##blkl_ll_##field(), ozr_pds_##b##blkl_ll_vbsr_##field(),                      \
+      ozr_pds_##b##blkl_omp_hvy_##field(), ozr_pds_##b##blkl_omp_hvy_vbsr_##field();                        \
+  extern "C" std::int32_t ozr_pds_##b##pds_fct_omp_driver_##field(tembrix::pds_factor_record<Int>*);        \
+  template <>                                                                                               \
+  struct launchers<T, Int> {                                                                                \
+    static constexpr void (*queue[])() = {ozr_pds_##b##blkl_ll_##field, ozr_pds_##b##blkl_ll_vbsr_##field}; \
+    static constexpr void (*mapped[])() = {ozr_pds_##b##blkl_omp_hvy_##field,                               \
+                                           ozr_pds_##b##blkl_omp_hvy_vbsr_##field};                         \
+    static constexpr auto record = ozr_pds_##b##pds_fct_omp_driver_##field;                                 \
   };
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_LAUNCHERS)
 #undef OZR_LAUNCHERS
@@ -52,6 +56,21 @@ void launch_queue(const tembrix::factor_arguments<T, Int>& a) {
   if (a.vbsr_point_start)
     return call_with(launchers<T, Int>::queue[1], queue_positions(a), std::make_index_sequence<60>());
   call_with(launchers<T, Int>::queue[0], queue_positions(a), std::make_index_sequence<55>());
+}
+
+template <class T, class Int>
+void launch_mapped(const tembrix::factor_arguments<T, Int>& a) {
+  const positions queue = queue_positions(a);
+  positions at{};
+  struct {
+    int first, last, to;
+  } constexpr moves[] = {{2, 6, 2},    {8, 11, 9},   {16, 24, 17}, {27, 27, 30}, {29, 42, 32},
+                         {43, 47, 48}, {54, 54, 55}, {55, 55, 53}, {57, 60, 56}};
+  for (const auto [first, last, to] : moves) std::copy(&queue[first], &queue[last] + 1, &at[to]);
+  at[7] = &a.total_work, at[27] = a.group_ranges, at[28] = &a.group_count, at[29] = &a.message_level;
+  at[54] = a.supernode_parent;
+  if (a.vbsr_point_start) return call_with(launchers<T, Int>::mapped[1], at, std::make_index_sequence<59>());
+  call_with(launchers<T, Int>::mapped[0], at, std::make_index_sequence<55>());
 }
 
 }  // namespace ozr::test

@@ -216,6 +216,13 @@ struct problem {
   }
 };
 
+using complex = std::complex<double>;
+using structure = supernodal_structure<std::int64_t>;
+template <class T>
+using wide_problem = problem<T, std::int64_t>;
+
+inline constexpr int block_forms[] = {1, 2, variable_blocks};
+
 inline std::string describe(factor_form form, int block) {
   return "kind " + std::to_string(static_cast<int>(form.kind)) + (form.hermitian ? ", Hermitian" : "") +
          ", block " + std::to_string(block);

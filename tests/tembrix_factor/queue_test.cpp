@@ -7,12 +7,6 @@ namespace ozr::test {
 namespace {
 
 using tembrix::factorise_by_queue;
-using complex = std::complex<double>;
-using structure = supernodal_structure<std::int64_t>;
-template <class T>
-using wide_problem = problem<T, std::int64_t>;
-
-constexpr int block_forms[] = {1, 2, variable_blocks};
 
 template <class Build>
 class Queue : public testing::Test {};
