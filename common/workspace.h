@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <new>
 #include <utility>
 
 #include "common/core/services.h"
@@ -61,5 +62,21 @@ class workspace {
   T* data_ = nullptr;
   std::int64_t count_ = 0;
 };
+
+// For code that asks for memory at every step and can do nothing without it: throws std::bad_alloc, which the
+// entry point turns into its status.
+template <class T>
+workspace<T> needed(std::int64_t count) {
+  workspace<T> made(count);
+  if (!made) throw std::bad_alloc();
+  return made;
+}
+
+template <class T>
+workspace<T> needed(std::int64_t count, T value) {
+  workspace<T> made = needed<T>(count);
+  std::fill(made.begin(), made.end(), value);
+  return made;
+}
 
 }  // namespace ozr

@@ -6,27 +6,12 @@
 #pragma once
 
 #include <cstdint>
-#include <new>
 #include <numeric>
 #include <span>
 
 #include "common/workspace.h"
 
 namespace ozr::tembrix {
-
-template <class T>
-workspace<T> needed(std::int64_t count) {
-  workspace<T> made(count);
-  if (!made) throw std::bad_alloc();
-  return made;
-}
-
-template <class T>
-workspace<T> needed(std::int64_t count, T value) {
-  workspace<T> made = needed<T>(count);
-  std::fill(made.begin(), made.end(), value);
-  return made;
-}
 
 // 0, 1, 2 and so on.
 template <class Int>

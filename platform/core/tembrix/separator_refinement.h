@@ -10,6 +10,7 @@
 namespace ozr_core::tembrix {
 
 using namespace ozr::tembrix;
+using ozr::needed;
 using ozr::workspace;
 
 // Vertices by their gains, the largest first.

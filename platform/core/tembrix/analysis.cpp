@@ -1,0 +1,391 @@
+#include "platform/core/tembrix/analysis.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
+
+#include "common/tembrix/builds.h"
+#include "common/tembrix/preparation_steps.h"
+#include "common/tembrix/record_memory.h"
+#include "common/tembrix/tree.h"
+#include "platform/core/tembrix/entry_map.h"
+#include "platform/core/tembrix/supernodes.h"
+
+namespace ozr_core::tembrix {
+namespace {
+
+// The graph of A + A', in a record of its own on which the layer's steps work.
+template <class Int>
+class ordering_graph {
+ public:
+  ordering_graph(const pattern<Int>& matrix, bool both_triangles) {
+    const Int n = static_cast<Int>(matrix.rows);
+    record_.communicator = -1;
+    record_.process_count = record_.thread_count = 1;
+    record_.both_triangles = both_triangles;
+    record_.dimension = record_.local_rows = n;
+    record_.last_local_row = n - 1;
+    record_.local_entries = static_cast<Int>(matrix.entries());
+    record_.input_row_starts = matrix.row_start.data();
+    record_.input_columns = matrix.col_index.data();
+    const auto make = [&](Int*& field, int64_t count) {
+      fail_unless(renew_array(record_, field, count), OZR_TEMBRIX_NO_MEMORY);
+    };
+    for (Int** field : {&record_.graph_row_starts, &record_.graph_row_starts_copy, &record_.full_row_starts,
+                        &record_.transposed_row_starts, &record_.process_work, &record_.supernode_words}) {
+      make(*field, n + 1);
+    }
+    make(record_.transposed_rows, matrix.entries());
+    make(record_.process_ranges, 2);
+    make(record_.process_prefix, 2);
+    run("create_pattern_for_metis_omp");
+    record_.input_row_starts = record_.input_columns = nullptr;
+  }
+
+  int64_t vertices() const { return record_.dimension; }
+  std::span<const Int> neighbours(int64_t v) const {
+    return {record_.graph_columns + record_.graph_row_starts[v],
+            record_.graph_columns + record_.graph_row_starts[v + 1]};
+  }
+
+  // Similar rows of a symmetric matrix become one vertex; marked ones stay alone. Answers the first row of
+  // each.
+  workspace<Int> group_rows(int64_t similarity, const Int* marks) {
+    Int words[control::length] = {};
+    words[control::blocks] = static_cast<Int>(-similarity);
+    words[control::partial_solve] = marks != nullptr;
+    record_.control = words;
+    record_.row_marker = const_cast<Int*>(marks);
+    run("create_vbsr_omp");
+    record_.control = nullptr;
+    workspace<Int> partition = needed<Int>(vertices() + 1);
+    std::copy_n(record_.block_partition, partition.size(), partition.data());
+    return partition;
+  }
+
+  workspace<Int> column_counts(const workspace<Int>& perm, const workspace<Int>& iperm,
+                               const workspace<Int>& parent) {
+    workspace<Int> counts = needed<Int>(vertices());
+    record_.perm = perm.data();
+    record_.iperm = iperm.data();
+    record_.tree_parent = parent.data();
+    record_.column_counts = counts.data();
+    run("nnz_count_omp");
+    return counts;
+  }
+
+ private:
+  void run(const char* step) {
+    fail_unless(layer_step<record_step<Int>>("ozr_pds_%spds_%s", width_mark<Int>, step)(&record_) == 0,
+                OZR_TEMBRIX_NO_MEMORY);
+  }
+
+  struct owning_record : pds_factor_record<Int> {
+    ~owning_record() {
+      for (Int** field :
+           {&this->graph_row_starts, &this->graph_row_starts_copy, &this->full_row_starts,
+            &this->graph_columns, &this->transposed_row_starts, &this->transposed_rows, &this->process_ranges,
+            &this->process_prefix, &this->process_work, &this->supernode_words, &this->row_to_block,
+            &this->block_partition, &this->saved_process_prefix, &this->saved_full_row_starts,
+            &this->saved_graph_row_starts_copy}) {
+        release_array(*this, *field);
+      }
+    }
+  } record_{};
+};
+
+template <class Int>
+pattern<Int> pattern_of_blocks(const pattern<Int>& matrix, const workspace<Int>& partition) {
+  const workspace<Int> block_of = needed<Int>(matrix.rows);
+  const Int count = static_cast<Int>(partition.size() - 1);
+  for (Int b = 0; b < count; ++b) std::fill(&block_of[partition[b]], &block_of[partition[b + 1]], b);
+  return pattern<Int>::collect(count, [&](int64_t b, const auto& add) {
+    for (int64_t k = matrix.row_start[partition[b]]; k < matrix.row_start[partition[b + 1]]; ++k)
+      add(block_of[matrix.col_index[k]]);
+  });
+}
+
+// The vertex at each position. Partners are dissected as one vertex and come side by side; marked vertices
+// are left out and come last.
+template <class Int, class Marked>
+workspace<Int> dissect(const ordering_graph<Int>& graph, const workspace<Int>& partner,
+                       const Marked& marked) {
+  const int64_t n = graph.vertices();
+  const workspace<Int> unit_of = needed<Int>(n, no_node), leader = needed<Int>(n);
+  const auto for_members = [&](Int unit, const auto& visit) {
+    visit(leader[unit]);
+    if (partner && partner[leader[unit]] != no_node) visit(partner[leader[unit]]);
+  };
+  Int units = 0;
+  for (Int v = 0; v < n; ++v) {
+    if (marked(v) || unit_of[v] != no_node) continue;
+    leader[units] = v;
+    for_members(units, [&](Int member) { unit_of[member] = units; });
+    ++units;
+  }
+
+  workspace<Int> order = needed<Int>(n);
+  Int* next = order.data();
+  if (units > 0) {
+    const auto joined = pattern<Int>::collect(units, [&](Int unit, const auto& add) {
+      for_members(unit, [&](Int member) {
+        for (const Int v : graph.neighbours(member)) {
+          if (unit_of[v] != no_node && unit_of[v] != unit) add(unit_of[v]);
+        }
+      });
+    });
+    const workspace<Int> unit_at = needed<Int>(units), position = needed<Int>(units);
+    const Int from_zero = 0, defaults[8] = {};
+    Int tree[4], parts = 1, error = 0;
+    using dissection =
+        void (*)(const Int*, Int*, Int*, const Int*, const Int*, Int*, Int*, const Int*, Int*, Int*, Int*);
+    layer_step<dissection>("ozr_pds_%smetis_nodend_tembrix_hvy", width_mark<Int>)(
+        &units, joined.row_start.data(), joined.col_index.data(), &from_zero, defaults, unit_at.data(),
+        position.data(), &from_zero, tree, &parts, &error);
+    fail_unless(error == 0, OZR_TEMBRIX_NO_MEMORY);
+    for (const Int unit : unit_at) for_members(unit, [&](Int member) { *next++ = member; });
+  }
+  for (Int v = 0; v < n; ++v) {
+    if (marked(v)) *next++ = v;
+  }
+  return order;
+}
+
+template <class Int>
+class analyser {
+ public:
+  analyser(analysis<Int>& result, const settings& chosen, const pattern<Int>& matrix, const Int* marks)
+      : a(result), chosen_(chosen), matrix_(matrix), marks_(chosen.marked_rows > 0 ? marks : nullptr) {}
+
+  void run() {
+    if (chosen_.block_size > 1) {
+      workspace<Int> partition = needed<Int>(chosen_.n + 1);
+      for (int64_t b = 0; b <= chosen_.n; ++b) partition[b] = static_cast<Int>(b * chosen_.block_size);
+      adopt_blocks(std::move(partition));
+    }
+    {
+      ordering_graph<Int> graph = a.aids.matched_row ? ordering_graph<Int>(matched_rows(), true)
+                                                     : ordering_graph<Int>(entries(), chosen_.unsymmetric());
+      if (chosen_.similarity > 0) adopt_blocks(graph.group_rows(chosen_.similarity, marks_));
+      a.n = graph.vertices();
+      a.trailing_size = chosen_.marked_rows;
+      find_supernodes(graph);
+      list_rows(graph);
+    }
+    lay_out_panels();
+    list_updates();
+    order_work();
+    map_entries(a, entries(), chosen_.unsymmetric());
+  }
+
+ private:
+  const pattern<Int>& entries() const { return a.block_partition ? a.blocks : matrix_; }
+  int64_t first_scalar(int64_t block) const { return a.block_partition ? a.block_partition[block] : block; }
+  int64_t scalars(int64_t block) const { return first_scalar(block + 1) - first_scalar(block); }
+  int64_t leading() const { return a.n - a.trailing_size; }
+
+  pattern<Int> matched_rows() const {
+    return pattern<Int>::collect(matrix_.rows, [&](int64_t i, const auto& add) {
+      for (const Int j : matrix_.row(a.aids.matched_row[i])) add(j);
+    });
+  }
+
+  void adopt_blocks(workspace<Int> partition) {
+    a.blocks = pattern_of_blocks(matrix_, partition);
+    a.block_partition = std::move(partition);
+    a.value_block_start = needed<int64_t>(a.blocks.entries() + 1);
+    int64_t* next = a.value_block_start.data();
+    *next = 0;
+    for (int64_t i = 0; i < a.blocks.rows; ++i) {
+      a.largest_block = std::max(a.largest_block, scalars(i));
+      for (const Int j : a.blocks.row(i)) {
+        next[1] = next[0] + scalars(i) * scalars(j);
+        ++next;
+      }
+    }
+  }
+
+  // The neighbours of each position, for the order in `perm`. A Schur block counts as full.
+  auto earlier_positions(const ordering_graph<Int>& graph) const {
+    return [this, &graph](int64_t k, const auto& visit) {
+      for (const Int v : graph.neighbours(a.perm[k])) visit(a.iperm[v]);
+      if (chosen_.schur_mode != 0 && k > leading()) visit(leading());
+    };
+  }
+
+  void set_order(workspace<Int> perm) {
+    a.iperm = inverse_of(perm);
+    a.perm = std::move(perm);
+  }
+
+  void find_supernodes(ordering_graph<Int>& graph) {
+    const auto marked = [&](int64_t v) {
+      return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
+    };
+    set_order(dissect(graph, a.aids.partner, marked));
+    const workspace<Int> parent = needed<Int>(a.n), sizes = needed<Int>(a.n);
+    elimination_tree(a.n, earlier_positions(graph), parent.data(), sizes.data());
+    const workspace<Int> counts = graph.column_counts(a.perm, a.iperm, parent);
+    const workspace<bool> tied = needed<bool>(a.n);
+    for (int64_t k = 0; k < a.n; ++k) {
+      if (chosen_.schur_mode != 0 && k >= leading()) counts[k] = static_cast<Int>(a.n - k);
+      sizes[k] = static_cast<Int>(scalars(a.perm[k]));
+      tied[k] = a.aids.partner && k + 1 < a.n && a.aids.partner[a.perm[k]] == a.perm[k + 1];
+    }
+
+    supernode_plan<Int> plan = plan_supernodes<Int>(
+        {a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()}, a.leaves);
+    for (Int& column : plan.column_at) column = a.perm[column];
+    set_order(std::move(plan.column_at));
+    a.supernode_count = plan.count;
+    a.supernode_first_column = std::move(plan.first_column);
+    a.subtree_words = std::move(plan.subtree_map);
+    a.column_supernode = needed<Int>(a.n);
+    for (Int s = 0; s < plan.count; ++s) {
+      std::fill(&a.column_supernode[a.supernode_first_column[s] - 1],
+                &a.column_supernode[a.supernode_first_column[s + 1] - 1], s + 1);
+    }
+    a.scalar_perm = needed<Int>(matrix_.rows);
+    Int* next = a.scalar_perm.data();
+    for (const Int block : a.perm) {
+      std::iota(next, next + scalars(block), static_cast<Int>(first_scalar(block)));
+      next += scalars(block);
+    }
+  }
+
+  // Each row climbs from its entries towards its own supernode, so that the lists come out ascending. The
+  // first row that passes a supernode names its parent.
+  void list_rows(const ordering_graph<Int>& graph) {
+    const int64_t count = a.supernode_count;
+    const auto neighbours = earlier_positions(graph);
+    a.supernode_parent = needed<Int>(count, 0);
+    const workspace<Int> last_row = needed<Int>(count);
+    const auto for_each_listed = [&](const auto& visit) {
+      std::fill(last_row.begin(), last_row.end(), Int{no_node});
+      for (Int row = 0; row < a.n; ++row) {
+        const Int own = a.column_supernode[row];
+        visit(own - 1, row);
+        neighbours(row, [&](int64_t k) {
+          for (Int s = a.column_supernode[k]; s < own && last_row[s - 1] != row;
+               s = a.supernode_parent[s - 1]) {
+            last_row[s - 1] = row;
+            visit(s - 1, row);
+            if (a.supernode_parent[s - 1] == 0) a.supernode_parent[s - 1] = own;
+          }
+        });
+      }
+    };
+    const workspace<int64_t> next = needed<int64_t>(count, 0);
+    for_each_listed([&](Int s, Int) { ++next[s]; });
+    a.row_index_start = needed<int64_t>(count + 1, 1);
+    for (int64_t s = 0; s < count; ++s)
+      a.row_index_start[s + 1] = a.row_index_start[s] + std::exchange(next[s], a.row_index_start[s] - 1);
+    a.row_indices = needed<Int>(a.row_index_start[count] - 1);
+    for_each_listed([&](Int s, Int row) { a.row_indices[next[s]++] = row + 1; });
+  }
+
+  void lay_out_panels() {
+    const bool variable = chosen_.similarity > 0;
+    a.lower_pointer = needed<int64_t>(a.n + 1, 1);
+    a.upper_pointer = needed<int64_t>(a.n + 1, 1);
+    if (variable) {
+      a.vbsr_point_start = needed<int64_t>(a.n + 1, 1);
+      a.vbsr_lower_pointer = needed<int64_t>(a.n + 1, 1);
+      for (int64_t j = 0; j < a.n; ++j)
+        a.vbsr_point_start[j + 1] = a.vbsr_point_start[j] + scalars(a.perm[j]);
+    }
+    for (int64_t s = 0; s < a.supernode_count; ++s) {
+      const int64_t first = a.supernode_first_column[s] - 1, end = a.supernode_first_column[s + 1] - 1;
+      const int64_t listed = a.row_index_start[s + 1] - a.row_index_start[s];
+      int64_t width = 0, height = 0;
+      for (int64_t k = a.row_index_start[s] - 1; variable && k < a.row_index_start[s + 1] - 1; ++k) {
+        height += scalars(a.perm[a.row_indices[k] - 1]);
+      }
+      for (int64_t j = first; j < end; ++j) {
+        width += scalars(a.perm[j]);
+        a.lower_pointer[j + 1] = a.lower_pointer[j] + listed;
+        a.upper_pointer[j + 1] = a.upper_pointer[j] + (chosen_.unsymmetric() ? listed - (end - first) : 0);
+        if (variable) a.vbsr_lower_pointer[j + 1] = a.vbsr_lower_pointer[j] + height * scalars(a.perm[j]);
+      }
+      a.widest = std::max(a.widest, width);
+    }
+  }
+
+  void list_updates() {
+    const factor_shape<Int> shape = a.shape();
+    // Calls visit(target from 0, source, its rows from there on) by rising sources.
+    const auto for_each_update = [&](const auto& visit) {
+      for (Int s = 1; s <= a.supernode_count; ++s) {
+        const panel_shape<Int> source = shape.shape(s);
+        Int last_target = s;
+        for (int64_t k = source.blocks; k < source.listed; ++k) {
+          const Int target = a.column_supernode[source.row_list[k] - 1];
+          if (std::exchange(last_target, target) != target)
+            visit(target - 1, s, static_cast<Int>(source.listed - k));
+        }
+      }
+    };
+    a.update_count = needed<Int>(a.supernode_count, 0);
+    for_each_update([&](Int target, Int, Int) { ++a.update_count[target]; });
+    a.update_start = needed<int64_t>(a.supernode_count + 1, 0);
+    for (int64_t s = 0; s < a.supernode_count; ++s)
+      a.update_start[s + 1] = a.update_start[s] + std::exchange(a.update_count[s], 0);
+    a.update_source = needed<Int>(a.update_start[a.supernode_count]);
+    a.update_rows = needed<Int>(a.update_source.size());
+    for_each_update([&](Int target, Int source, Int rows) {
+      const int64_t place = a.update_start[target] + a.update_count[target]++;
+      a.update_source[place] = source;
+      a.update_rows[place] = rows;
+    });
+  }
+
+  // By height in the tree: neighbours in a postorder would wait for each other. The marked rows come last.
+  void order_work() {
+    const workspace<Int> height = needed<Int>(a.supernode_count + 1, 0);
+    for (int64_t s = 1; s <= a.supernode_count; ++s) {
+      const Int parent = a.supernode_parent[s - 1];
+      if (parent != 0) height[parent] = std::max<Int>(height[parent], height[s] + 1);
+    }
+    a.schedule = needed<Int>(a.supernode_count);
+    std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
+    std::sort(a.schedule.begin(), a.schedule.begin() + (a.trailing().first - 1),
+              [&](Int s, Int t) { return std::pair(height[s], s) < std::pair(height[t], t); });
+  }
+
+  analysis<Int>& a;
+  const settings& chosen_;
+  const pattern<Int>& matrix_;
+  const Int* marks_;
+};
+
+}  // namespace
+
+template <class Int>
+analysis<Int>::analysis(const settings& chosen, const pattern<Int>& matrix, const Int* marks,
+                        pivot_aids<Int> given, int64_t leaves)
+    : aids(std::move(given)), leaves(leaves) {
+  analyser<Int>(*this, chosen, matrix, marks).run();
+}
+
+template <class Int>
+factor_shape<Int> analysis<Int>::shape() const {
+  const bool variable = static_cast<bool>(vbsr_point_start);
+  return {supernode_count,
+          supernode_first_column.data(),
+          row_index_start.data(),
+          row_indices.data(),
+          (variable ? vbsr_lower_pointer : lower_pointer).data(),
+          upper_pointer.data(),
+          variable ? block_rows::variable(vbsr_point_start.data()) : block_rows::uniform(largest_block)};
+}
+
+template struct analysis<int64_t>;
+template struct analysis<int32_t>;
+
+int64_t leaves_for_machine() {
+  const auto ask = [](const char* what) { return int64_t{layer_step<int (*)()>("ozr_serv_get_%s", what)()}; };
+  const int64_t cores = tuned("leaves of the subtree map", ask("ncpus") * ask("ncorespercpu"));
+  return std::bit_floor(static_cast<uint64_t>(std::clamp<int64_t>(cores, 1, subtree_map<int>::most_leaves)));
+}
+
+}  // namespace ozr_core::tembrix

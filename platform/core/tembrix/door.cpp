@@ -1,0 +1,149 @@
+// The front door of the direct solver on one process; ozr/tembrix.h tells its contract. It checks the whole
+// call before it changes anything, picks the road for each factorisation and solve, and measures what comes
+// back.
+#include <algorithm>
+#include <vector>
+
+#include "common/tembrix/builds.h"
+#include "platform/core/tembrix/instance.h"
+#include "platform/core/tembrix/measure.h"
+#include "platform/core/tembrix/roads.h"
+
+namespace ozr_core::tembrix {
+namespace {
+
+template <class Int>
+struct solver : handle_owner {
+  virtual void check(const door_call<Int>& call) const = 0;
+  // These answer 0 or that the result is not accurate, and throw all other errors.
+  virtual int factorise(const door_call<Int>& call) = 0;
+  virtual int solve(const door_call<Int>& call) = 0;
+};
+
+template <class T, class Int>
+class solver_of final : public solver<Int> {
+ public:
+  solver_of(const settings& chosen, const door_call<Int>& call)
+      : problem_(chosen, call.ia, call.ja, static_cast<const T*>(call.a), call.perm, leaves_for_machine()),
+        factors_(chosen.factors_kept) {}
+
+  void check(const door_call<Int>& call) const override {
+    call.check_against(problem_.chosen);
+    call.check_arrays(problem_.chosen, problem_.copy.given_entries());
+    fail_unless(call.steps().factorise || factors_[call.factor_number - 1].ready, OZR_TEMBRIX_WRONG_CALL);
+  }
+
+  int factorise(const door_call<Int>& call) override {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
+    factorise_in_core(problem_, kept, static_cast<T*>(call.x));
+    kept.ready = true;
+    problem_.report(kept, call.control);
+    return problem_.chosen.schur_mode != 0 ? unmeasured(kept) : OZR_TEMBRIX_SUCCESS;
+  }
+
+  int solve(const door_call<Int>& call) override {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    T* const b = static_cast<T*>(call.b);
+    const solve_request<T> request{call.nrhs,
+                                   b,
+                                   static_cast<T*>(call.x),
+                                   call.control[control::solve_op],
+                                   call.steps().stage,
+                                   call.partial_mode(problem_.chosen)};
+    call.control[control::refinement_steps] = 0;
+    if (request.columns == 0) return OZR_TEMBRIX_SUCCESS;
+    const int64_t values = product_of(problem_.order(), request.columns);
+
+    solve_once(kept, request);
+    const bool whole = request.stage == stage::whole && request.partial_mode == 0;
+    const int error = whole ? refine(kept, request, call.control) : unmeasured(kept);
+    if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, b);
+    return error;
+  }
+
+ private:
+  static int unmeasured(const kept_factor<T, Int>& kept) {
+    return kept.counts.replaced == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+  }
+
+  // Picks the road.
+  void solve_once(const kept_factor<T, Int>& kept, const solve_request<T>& request) const {
+    solve_in_core(problem_, kept, request);
+  }
+
+  // The steps that the caller asked for, then those that the measure asks for.
+  int refine(kept_factor<T, Int>& kept, const solve_request<T>& request, Int* control) const {
+    const ozr::operation op = matrix_operation(request.op);
+    const int64_t n = problem_.order();
+    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
+      problem_.matrix(kept).residual(op, columns, b, x, r);
+    };
+    const auto correction = [&](int64_t columns, const T* r, T* d) {
+      solve_once(kept, {columns, r, d, request.op});
+    };
+    if (control[control::refinement_limit] > 0) {
+      const workspace<T> r = needed<T>(n * request.columns), d = needed<T>(n * request.columns);
+      for (; control[control::refinement_steps] < control[control::refinement_limit];
+           ++control[control::refinement_steps]) {
+        residual(request.columns, request.b, request.x, r.data());
+        correction(request.columns, r.data(), d.data());
+        std::transform(d.begin(), d.end(), request.x, request.x, std::plus());
+      }
+    }
+    const measured found = measure_and_mend(n, request.columns, problem_.row_sums(kept, op), request.b,
+                                            request.x, residual, correction);
+    control[control::refinement_steps] += found.steps;
+    return found.accurate ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+  }
+
+  problem<T, Int> problem_;
+  std::vector<kept_factor<T, Int>> factors_;
+};
+
+template <class Int>
+void analyse(pds_handle<Int>& handle, const door_call<Int>& call) {
+  const settings chosen = call.chosen_settings();
+  call.check_pattern(chosen, 0, chosen.n);
+  if (call.steps().factorise) call.check_against(chosen);
+  call.check_arrays(chosen, call.ia[chosen.n] - call.ia[0]);
+  release(handle);
+  handle.owner = with_element(chosen, [&]<class T>(std::type_identity<T>) -> handle_owner* {
+    return new solver_of<T, Int>(chosen, call);
+  });
+}
+
+template <class Int>
+int run(void* slots, const door_call<Int>& call) {
+  fail_unless(slots != nullptr, OZR_TEMBRIX_WRONG_CALL);
+  auto& handle = *static_cast<pds_handle<Int>*>(slots);
+  if (call.phase == OZR_TEMBRIX_RELEASE) {
+    release(handle);
+    return OZR_TEMBRIX_SUCCESS;
+  }
+  const phase_steps runs = call.steps();
+  if (runs.analyse) analyse(handle, call);
+  if (!runs.factorise && !runs.solve) return OZR_TEMBRIX_SUCCESS;
+
+  solver<Int>* const held = owner_of<solver<Int>>(handle);
+  fail_unless(held != nullptr, OZR_TEMBRIX_WRONG_CALL);
+  held->check(call);
+  const int error = runs.factorise ? held->factorise(call) : OZR_TEMBRIX_SUCCESS;
+  return runs.solve ? held->solve(call) : error;
+}
+
+}  // namespace
+
+#define OZR_EXPORT_DOOR(mark, Int)                                                                        \
+  extern "C" OZR_API void ozr_pds_##mark##tembrix(                                                        \
+      void* handle, const Int* factors_kept, const Int* factor_number, const Int* type, const Int* phase, \
+      const Int* n, const void* a, const Int* ia, const Int* ja, const Int* perm, const Int* nrhs,        \
+      Int* control, const Int* message_level, void* b, void* x, Int* error) {                             \
+    const auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm,  \
+                                           nrhs, control, message_level, b, x);                           \
+    const int result = error_of([&] { return run(handle, call); });                                       \
+    if (error) *error = result;                                                                           \
+  }
+OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)
+
+}  // namespace ozr_core::tembrix

@@ -1,0 +1,83 @@
+// The front door's own copy of the caller's matrix: single rows from 0, sorted, repeats added up, whatever
+// blocks, base and order the caller has. A symmetric matrix keeps its upper triangle.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+
+#include "common/operation.h"
+#include "common/tembrix/scalars.h"
+#include "platform/core/tembrix/door_call.h"
+#include "platform/core/tembrix/pattern.h"
+
+namespace ozr_core::tembrix {
+
+using ozr::real_of;
+
+// The pattern, and the way of the caller's values into it.
+template <class Int>
+class matrix_copy {
+ public:
+  // From a pattern that was checked. Diagonals are added, unless a matching will bring other entries there.
+  matrix_copy(const settings& chosen, const Int* ia, const Int* ja);
+
+  const pattern<Int>& rows() const { return rows_; }
+  int64_t given_entries() const { return given_entries_; }
+
+  // The diagonal of a Hermitian matrix is real, whatever the caller gives.
+  template <class T>
+  void gather(const T* given, T* values) const {
+    std::fill_n(values, rows_.entries(), T(0));
+    for (int64_t k = 0; k < place_.size(); ++k) {
+      if (place_[k] >= 0) values[place_[k]] += given[k];
+    }
+    for (int64_t i = 0; hermitian_ && i < rows_.rows; ++i)
+      values[rows_.row_start[i]] = std::real(values[rows_.row_start[i]]);
+  }
+
+ private:
+  pattern<Int> rows_;
+  workspace<Int> place_;  // of each given value; -1 below the diagonal in a diagonal block
+  int64_t given_entries_;
+  bool hermitian_;
+};
+
+// The pattern with values.
+template <class T, class Int>
+struct sparse_matrix {
+  const pattern<Int>& rows;
+  const T* values;
+  bool whole;  // else the upper triangle of a symmetric matrix
+  int sign;    // -1: Hermitian
+
+  // Calls visit(i, j, value) for the entries of op(A), mirrored ones too.
+  template <class Visit>
+  void for_each_entry(ozr::operation op, const Visit& visit) const {
+    for (int64_t i = 0; i < rows.rows; ++i) {
+      for (int64_t k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) {
+        const int64_t j = rows.col_index[k];
+        const T value = conjugates(op) ? ozr::conjugate(values[k]) : values[k];
+        const int64_t row = transposes(op) ? j : i, column = transposes(op) ? i : j;
+        visit(row, column, value);
+        if (!whole && i != j) visit(column, row, mirror(value, sign));
+      }
+    }
+  }
+
+  // The sums of the moduli in the rows of op(A).
+  workspace<double> row_sums(ozr::operation op) const {
+    workspace<double> sums = needed<double>(rows.rows, 0);
+    for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += std::abs(value); });
+    return sums;
+  }
+
+  // r = b - op(A) x
+  void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r) const {
+    std::copy_n(b, columns * rows.rows, r);
+    for (int64_t c = 0; c < columns; ++c, x += rows.rows, r += rows.rows) {
+      for_each_entry(op, [&](int64_t i, int64_t j, T value) { r[i] -= value * x[j]; });
+    }
+  }
+};
+
+}  // namespace ozr_core::tembrix

@@ -1,0 +1,141 @@
+#include "platform/core/tembrix/problem.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "common/tembrix/builds.h"
+
+namespace ozr_core::tembrix {
+
+template <class T, class Int>
+problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, const T*, const Int* marks,
+                         int64_t leaves)
+    : chosen(chosen), copy(chosen, ia, ja), structure(chosen, copy.rows(), marks, {}, leaves) {
+  if (!structure.aids.scaling) return;
+  scaling = needed<real_of<T>>(2 * order());
+  std::ranges::copy(structure.aids.scaling, scaling.begin());
+}
+
+template <class T, class Int>
+void problem<T, Int>::take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const {
+  kept.ready = false;
+  kept.form = form_of_type(chosen.type, control[control::pivoting]);
+  kept.counts = {};
+  for (auto& sums : kept.row_sums) sums = {};
+  if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
+  copy.gather(a, kept.matrix_values.data());
+  if (control[control::nan_test] == 0) return;
+  const int64_t given = copy.given_entries() * chosen.block_size * chosen.block_size;
+  fail_unless(std::none_of(a, a + given, [](T value) { return value != value; }), OZR_TEMBRIX_NOT_A_NUMBER);
+}
+
+template <class T, class Int>
+real_of<T> problem<T, Int>::pivot_threshold(const kept_factor<T, Int>& kept) const {
+  constexpr double tiny = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
+  double largest = 0;
+  matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
+    largest = std::max(largest, std::abs(value) * (scaling ? double{scaling[order() + i]} * scaling[j] : 1));
+  });
+  return static_cast<real_of<T>>(tiny * (largest > 0 ? largest : 1));
+}
+
+template <class T, class Int>
+workspace<T> problem<T, Int>::values_by_blocks(const kept_factor<T, Int>& kept) const {
+  if (!structure.block_partition) return {};
+  const pattern<Int>&rows = copy.rows(), &blocks = structure.blocks;
+  const Int* const first = structure.block_partition.data();
+  workspace<T> values = needed<T>(structure.value_block_start[blocks.entries()], 0);
+  for (int64_t b = 0; b < blocks.rows; ++b) {
+    for (int64_t i = first[b]; i < first[b + 1]; ++i) {
+      for (int64_t k = rows.row_start[i], block = blocks.row_start[b]; k < rows.row_start[i + 1]; ++k) {
+        while (first[blocks.col_index[block] + 1] <= rows.col_index[k]) ++block;
+        const int64_t column = rows.col_index[k] - first[blocks.col_index[block]];
+        values[structure.value_block_start[block] + i - first[b] + column * (first[b + 1] - first[b])] =
+            kept.matrix_values[k];
+      }
+    }
+  }
+  return values;
+}
+
+template <class T, class Int>
+void problem<T, Int>::make_room(kept_factor<T, Int>& kept) const {
+  const factor_shape<Int> shape = structure.shape();
+  if (!kept.lower) kept.lower = needed<T>(shape.lower_offset(shape.supernodes + 1));
+  if (!kept.upper && chosen.unsymmetric()) kept.upper = needed<T>(shape.upper_offset(shape.supernodes + 1));
+  if (!kept.pivots) kept.pivots = needed<Int>(2 * order());
+}
+
+template <class T, class Int>
+factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
+                                                    const workspace<T>& by_blocks) const {
+  const analysis<Int>& s = structure;
+  factor_arguments<T, Int> given;
+  given.order = static_cast<Int>(s.n);
+  given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
+  given.entry_start = s.entry_start.data();
+  given.entry_target = s.entry_target.data();
+  given.entry_value = s.entry_value.data();
+  given.upper_entry_start = s.upper_entry_start.data();
+  given.upper_entry_target = s.upper_entry_target.data();
+  given.block_size = static_cast<Int>(s.largest_block);
+  given.value_block_start = s.value_block_start.data();
+  given.scaling_enabled = scaling ? 1 : 0;
+  given.scaling_factors = scaling.data();
+  given.entry_row_scale = s.entry_row_scale.data();
+  given.value_scale_index = s.value_scale_index.data();
+  given.unpermuted_index = s.unpermuted_index.data();
+
+  given.update_marker = s.update_count.data();
+  given.update_start = s.update_start.data();
+  given.update_source = s.update_source.data();
+  given.update_rows = s.update_rows.data();
+  given.schedule = s.schedule.data();
+  given.supernode_parent = s.supernode_parent.data();
+
+  given.supernode_count = static_cast<Int>(s.supernode_count);
+  given.supernode_first_column = s.supernode_first_column.data();
+  given.column_supernode = s.column_supernode.data();
+  given.row_index_start = s.row_index_start.data();
+  given.row_indices = s.row_indices.data();
+  given.lower_pointer = s.lower_pointer.data();
+  given.upper_pointer = s.upper_pointer.data();
+  given.vbsr_lower_pointer = s.vbsr_lower_pointer.data();
+  given.vbsr_point_start = s.vbsr_point_start.data();
+
+  given.unsymmetric = chosen.unsymmetric();
+  given.pivoting = chosen.definite() ? 0 : 2;
+  given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
+  given.conjugation_sign = kept.form.sign();
+  given.pivot_threshold = pivot_threshold(kept);
+
+  const factor_view<T, Int> factor = view(kept);
+  given.lower_values = factor.lower;
+  given.upper_values = factor.upper;
+  given.row_pivots = factor.row_pivots;
+  given.col_pivots = factor.col_pivots;
+  given.bad_pivots = &kept.counts.replaced;
+  given.positive_pivots = &kept.counts.positive;
+  given.negative_pivots = &kept.counts.negative;
+  return given;
+}
+
+template <class T, class Int>
+void problem<T, Int>::report(const kept_factor<T, Int>& kept, Int* control) const {
+  control[control::bad_pivots] = kept.counts.replaced;
+  if (!chosen.has_inertia()) return;
+  control[control::positive_pivots] = kept.counts.positive;
+  control[control::negative_pivots] = kept.counts.negative;
+}
+
+template <class T, class Int>
+const double* problem<T, Int>::row_sums(kept_factor<T, Int>& kept, ozr::operation op) const {
+  workspace<double>& sums = kept.row_sums[chosen.unsymmetric() && transposes(op)];
+  if (!sums) sums = matrix(kept).row_sums(op);
+  return sums.data();
+}
+
+#define OZR_INSTANTIATE(mark, field, Int, T) template struct problem<T, Int>;
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr_core::tembrix
