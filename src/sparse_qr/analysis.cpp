@@ -11,6 +11,7 @@
 #include "src/sparse/storage.h"
 #include "src/sparse_qr/blocks.h"
 #include "src/sparse_qr/steps.h"
+#include "src/tembrix/ordering.h"
 
 namespace ozr::sparse_qr {
 namespace {
@@ -127,9 +128,21 @@ class analysis {
   }
 
   bool dissect() {
-    std::iota(vertex_at_.begin(), vertex_at_.end(), 0);
-    std::iota(position_of_.begin(), position_of_.end(), 0);
-    return true;
+    if (state_.col_graph_size == 0) {
+      std::iota(vertex_at_.begin(), vertex_at_.end(), 0);
+      std::iota(position_of_.begin(), position_of_.end(), 0);
+      return true;
+    }
+    I most_neighbours = 1;
+    for (I vertex = 0; vertex < positions_; ++vertex)
+      most_neighbours = std::max(most_neighbours, graph_start_[vertex + 1] - graph_start_[vertex]);
+    tembrix::ordering_options<I> options;
+    // Columns that meet a good part of the others come last, if they have 20 times the usual neighbours.
+    if (most_neighbours >= positions_ / 8) options.pruning_factor = 200;
+    constexpr I parts = 4;
+    I unused_tree[4 * parts];
+    return tembrix::nested_dissection(positions_, graph_start_.data(), graph_.data(), options, parts,
+                                      vertex_at_.data(), position_of_.data(), unused_tree) == 0;
   }
 
   bool count_rows_of_r() {
