@@ -88,7 +88,7 @@ struct sparse_qr_state {
   I* front_children;
   I* scratch;  // spare
   I* rows_by_lead;
-  I* front_schedule;      // the leaves, negated, then every other front behind its children
+  I* front_schedule;      // where each run of fronts starts that a worker takes at once
   I* entry_order;         // spare
   I* front_row_slots;     // the fronts' cb_slot
   I* front_reflector_ix;  // their lead_count
@@ -108,6 +108,7 @@ struct sparse_qr_state {
   sparse_qr_front<I>* front_records;
   sparse_qr_front<I>** fronts;  // spare
 
+  std::int64_t run_count;
   front_layout layout;
   bool is_factored;  // the stores hold the numbers of a whole factorisation
 };

@@ -18,6 +18,16 @@ namespace {
 
 using tembrix::no_node;
 
+// Whether a chain of positions whose rows of R have so many entries is better off as one front than as two.
+// Each front copies and reduces all its columns anew, which is worth some stored zeros. Small ones stay
+// apart: there it gains little, and rounding would hide that a column has no row left.
+bool suits_one_front(std::int64_t pivots, std::int64_t other_columns, std::int64_t entries) {
+  constexpr std::int64_t least_columns = 32, free_zeros = 200, elements_per_zero = 20;
+  const std::int64_t stored = pivots * (pivots + 1) / 2 + pivots * other_columns;
+  return pivots + other_columns >= least_columns &&
+         stored - entries <= free_zeros + stored / elements_per_zero;
+}
+
 // One function a step. Each answers whether it got its memory; what they hand to each other only is freed
 // with the object.
 template <class I>
@@ -28,8 +38,8 @@ class analysis {
   status run() {
     if (!transpose_pattern() || !classify_columns() || !connect_columns()) return status::no_memory;
     if (!order_columns() || !count_rows_of_r()) return status::failed;
-    const bool done = group_rows() && cut_fronts() && link_fronts() && list_front_columns() &&
-                      lay_out(state_, front_layout::plain);
+    const bool done = group_rows() && cut_fronts() && link_fronts() && schedule_fronts() &&
+                      list_front_columns() && lay_out(state_, front_layout::plain);
     return done ? status::success : status::no_memory;
   }
 
@@ -177,14 +187,25 @@ class analysis {
     return true;
   }
 
-  // A position joins the front of the one before when their rows of R have the same columns.
+  // A front is a chain of the tree. Its rows of R are stored as if they had all its columns.
   bool cut_fronts() {
     front_of_ = workspace<I>(positions_);
     if (!front_of_) return false;
     I fronts = 0;
-    for (I k = 0; k < positions_; ++k) {
-      if (k == 0 || parent_[k - 1] != k || r_count_[k - 1] != r_count_[k] + 1) ++fronts;
-      front_of_[k] = fronts - 1;
+    std::int64_t pivots = 0, entries = 0;  // of the last front
+    for (I first = 0, end = 0; first < positions_; first = end) {
+      // These rows have the same columns, and stay together.
+      std::int64_t own = r_count_[end++];
+      while (parent_[end - 1] == end && r_count_[end - 1] == r_count_[end] + 1) own += r_count_[end++];
+      pivots += end - first;
+      entries += own;
+      if (first == 0 || parent_[first - 1] != first ||
+          !suits_one_front(pivots, r_count_[end - 1] - 1, entries)) {
+        ++fronts;
+        pivots = end - first;
+        entries = own;
+      }
+      std::fill(&front_of_[first], &front_of_[end], fronts - 1);
     }
     state_.front_count = fronts;
     if (!renew(state_.front_first_col, fronts + std::int64_t{1}) || !renew(state_.front_records, fronts) ||
@@ -206,30 +227,40 @@ class analysis {
     return true;
   }
 
-  // Parents, children and the schedule.
   bool link_fronts() {
     const I count = static_cast<I>(state_.front_count);
     const auto children = workspace<I>::zeroed(count);
-    if (!children || !renew(state_.front_parent, count) || !renew(state_.front_children, count) ||
-        !renew(state_.front_schedule, count)) {
-      return false;
-    }
+    if (!children || !renew(state_.front_parent, count) || !renew(state_.front_children, count)) return false;
     for (I f = 0; f < count; ++f) {
       const I above = parent_[state_.front_first_col[f + 1] - 1];
       state_.front_parent[f] = above == no_node ? no_node : front_of_[above];
       if (above != no_node) ++children[front_of_[above]];
     }
     I* list = state_.front_children;
-    I* scheduled = state_.front_schedule;
     for (I f = 0; f < count; ++f) {
       state_.front_records[f].children = std::exchange(list, list + children[f]);
-      if (children[f] == 0) *scheduled++ = -f;
     }
     for (I f = 0; f < count; ++f) {
-      if (children[f] > 0) *scheduled++ = f;
       if (state_.front_parent[f] == no_node) continue;
       sparse_qr_front<I>& parent = state_.front_records[state_.front_parent[f]];
       parent.children[parent.nchildren++] = f;
+    }
+    return true;
+  }
+
+  // Runs of small fronts go to one worker, who has the children's rows at hand. A large front ends its run,
+  // so that no leaf waits while the worker is busy with it.
+  bool schedule_fronts() {
+    constexpr std::int64_t elements_per_run = 1 << 16;  // some hundred microseconds
+    if (!renew(state_.front_schedule, state_.front_count + 1)) return false;
+    std::int64_t elements = 0;
+    state_.front_schedule[0] = 0;
+    for (I f = 0; f < state_.front_count; ++f) {
+      const std::int64_t ncols = state_.front_records[f].ncols;
+      elements += ncols * ncols;
+      if (elements < elements_per_run && f + 1 < state_.front_count) continue;
+      state_.front_schedule[++state_.run_count] = f + 1;
+      elements = 0;
     }
     return true;
   }

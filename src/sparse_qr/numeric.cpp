@@ -1,6 +1,6 @@
-// The multifrontal factorisation. Workers take the leaves of the tree of fronts one by one, and whoever
+// The multifrontal factorisation. Workers take the leaves of the tree of fronts run by run, and whoever
 // finishes the last child of a front goes on with that front. The last fronts hold most of the work, so
-// pieces of a large front go before any new leaf.
+// pieces of a large front go before any new run.
 //
 // The first attempt takes every column for independent of those before it. When nothing is left of one, the
 // fronts get room for dead columns and the work starts over; so it stays until the next analysis.
@@ -67,12 +67,8 @@ bool make_room(sparse_qr_state<I>& state) {
 template <class T, class I>
 bool factorise_fronts(front_site<T, I>& site, I* children_done) {
   const sparse_qr_state<I>& state = site.state;
-  const I* const schedule = state.front_schedule;
-  const std::int64_t leaves =
-      std::partition_point(schedule, schedule + state.front_count, [](I front) { return front <= 0; }) -
-      schedule;
   // These only tell workers what to do next. Rows go from child to parent through `children_done`.
-  alignas(64) std::atomic<std::int64_t> next_leaf{0};
+  alignas(64) std::atomic<std::int64_t> next_run{0};
   alignas(64) std::atomic<std::int64_t> roots_left{
       std::count(state.front_parent, state.front_parent + state.front_count, tembrix::no_node)};
   std::atomic<bool> stopped{false};
@@ -87,13 +83,16 @@ bool factorise_fronts(front_site<T, I>& site, I* children_done) {
     stopped.store(true, std::memory_order_relaxed);
   };
   parallel_run(site.workers, [&](std::int64_t worker) {
-    std::int64_t leaf = 0;
+    std::int64_t run = 0;
     for (backoff wait;
          roots_left.load(std::memory_order_relaxed) > 0 && !stopped.load(std::memory_order_relaxed);) {
       if (site.helpers.help(worker)) {
         wait = {};
-      } else if (leaf < leaves && (leaf = next_leaf.fetch_add(1, std::memory_order_relaxed)) < leaves) {
-        climb(-schedule[leaf], worker);
+      } else if (run < state.run_count &&
+                 (run = next_run.fetch_add(1, std::memory_order_relaxed)) < state.run_count) {
+        for (I front = state.front_schedule[run]; front < state.front_schedule[run + 1]; ++front) {
+          if (state.front_records[front].nchildren == 0) climb(front, worker);
+        }
       } else {
         wait.pause();
       }
