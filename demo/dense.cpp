@@ -1,15 +1,13 @@
 // Solves a dense system of linear equations, on one thread and on all cores.
-//
-//   demo [N]
 
-#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
 #include <random>
+#include <stdexcept>
 #include <vector>
 
+#include "demo/demo.h"
 #include "ozr/blas.h"
 #include "ozr/lapack.h"
 #include "ozr/service.h"
@@ -36,10 +34,7 @@ void solve(system_of_equations& system) {
   const std::int64_t one = 1;
   std::int64_t info = 0;
   ozr_lapack_dgetrf(&system.n, &system.n, system.matrix.data(), &system.n, pivots.data(), &info);
-  if (info != 0) {
-    std::fprintf(stderr, "the factorisation failed with %lld\n", static_cast<long long>(info));
-    std::exit(1);
-  }
+  if (info != 0) throw std::runtime_error("the dense matrix is singular");
   ozr_lapack_dgetrs("N", &system.n, &one, system.matrix.data(), &system.n, pivots.data(),
                     system.right_side.data(), &system.n, &info);
 }
@@ -59,22 +54,15 @@ double residual(const system_of_equations& system, const std::vector<double>& so
 void run(const system_of_equations& system, int threads) {
   ozr_serv_set_num_threads_local(threads);
   system_of_equations copy = system;
-  const auto start = std::chrono::steady_clock::now();
-  solve(copy);
-  const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-  std::printf("%2d threads: %7.3f s, largest residual %.1e\n", ozr_serv_get_max_threads(), seconds.count(),
+  const double seconds = seconds_of([&] { solve(copy); });
+  std::printf("%2d threads: %7.3f s, largest residual %.1e\n", ozr_serv_get_max_threads(), seconds,
               residual(system, copy.right_side));
 }
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  const std::int64_t n = count > 1 ? std::atoll(arguments[1]) : 4000;
-  if (n < 1) {
-    std::fprintf(stderr, "usage: demo [N]\n");
-    return 2;
-  }
-  std::printf("%lld equations with %lld unknowns\n", static_cast<long long>(n), static_cast<long long>(n));
+void solve_dense(std::int64_t n) {
+  std::printf("Dense: %lld unknowns\n", static_cast<long long>(n));
   const system_of_equations system = random_system(n);
   run(system, 1);
   run(system, 0);

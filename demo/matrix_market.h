@@ -1,0 +1,75 @@
+// Reads square matrices in the coordinate form of Matrix Market.
+#pragma once
+
+#include <algorithm>
+#include <complex>
+#include <cstdint>
+#include <fstream>
+#include <numeric>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+// Compressed rows from 0. Unless it is general, only the upper triangle is held.
+struct sparse_matrix {
+  enum class symmetry { general, symmetric, hermitian };
+
+  std::int64_t n = 0;
+  symmetry kind = symmetry::general;
+  bool is_complex = false;
+  std::vector<std::int64_t> row_start{0}, col_index;
+  std::vector<std::complex<double>> values;
+};
+
+inline sparse_matrix read_matrix_market(const std::string& path) {
+  const auto expect = [&](bool holds, const char* complaint) {
+    if (!holds) throw std::runtime_error(path + ": " + complaint);
+  };
+  std::ifstream file(path);
+  std::string line, banner, object, format, field, symmetry;
+  expect(static_cast<bool>(std::getline(file, line)), "can't be read");
+  std::ranges::transform(line, line.begin(), [](unsigned char letter) { return std::tolower(letter); });
+  std::istringstream(line) >> banner >> object >> format >> field >> symmetry;
+  expect(banner == "%%matrixmarket" && format == "coordinate", "is no Matrix Market file in coordinate form");
+  expect(symmetry == "general" || symmetry == "symmetric" || symmetry == "hermitian",
+         "has an unknown symmetry");
+
+  sparse_matrix matrix;
+  matrix.is_complex = field == "complex";
+  if (symmetry == "symmetric") matrix.kind = sparse_matrix::symmetry::symmetric;
+  if (symmetry == "hermitian") matrix.kind = sparse_matrix::symmetry::hermitian;
+  while (std::getline(file, line) && (line.empty() || line[0] == '%')) {
+  }
+  std::int64_t columns = 0, count = 0;
+  std::istringstream(line) >> matrix.n >> columns >> count;
+  expect(matrix.n > 0 && columns == matrix.n, "holds no square matrix");
+
+  struct entry {
+    std::int64_t row, column;
+    std::complex<double> value;
+  };
+  std::vector<entry> entries;
+  for (; count > 0; --count) {
+    std::int64_t i = 0, j = 0;
+    double re = 1, im = 0;
+    file >> i >> j;
+    if (field != "pattern") file >> re;
+    if (matrix.is_complex) file >> im;
+    expect(file && std::min(i, j) >= 1 && std::max(i, j) <= matrix.n, "has a bad entry");
+    if (symmetry != "general" && i > j) {
+      std::swap(i, j);
+      if (symmetry == "hermitian") im = -im;
+    }
+    entries.push_back({i - 1, j - 1, {re, im}});
+  }
+  std::ranges::stable_sort(entries, {}, &entry::row);
+  matrix.row_start.assign(matrix.n + 1, 0);
+  for (const entry& e : entries) {
+    ++matrix.row_start[e.row + 1];
+    matrix.col_index.push_back(e.column);
+    matrix.values.push_back(e.value);
+  }
+  std::partial_sum(matrix.row_start.begin(), matrix.row_start.end(), matrix.row_start.begin());
+  return matrix;
+}
