@@ -1,6 +1,7 @@
 // Sparse matrices to measure with.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <random>
 #include <vector>
@@ -33,14 +34,15 @@ struct csr_arrays {
   }
 };
 
-// The 7-point Laplacian of a cube, or one triangle of it.
+// The 7-point Laplacian of a box, or one triangle of it.
 template <class I>
-csr_arrays<I> laplacian_of(I edge, int fill = OZR_SPARSE_FULL) {
-  csr_arrays<I> matrix(edge * edge * edge);
-  const I steps[] = {-edge * edge, -edge, -1, 0, 1, edge, edge * edge};
+csr_arrays<I> laplacian_of(const std::array<I, 3>& sides, int fill = OZR_SPARSE_FULL) {
+  const auto [nx, ny, nz] = sides;
+  csr_arrays<I> matrix(nx * ny * nz);
+  const I steps[] = {-nx * ny, -nx, -1, 0, 1, nx, nx * ny};
   for (I row = 0; row < matrix.rows; ++row) {
-    const I x = row % edge, y = row / edge % edge, z = row / (edge * edge);
-    const bool inside[] = {z > 0, y > 0, x > 0, true, x + 1 < edge, y + 1 < edge, z + 1 < edge};
+    const I x = row % nx, y = row / nx % ny, z = row / (nx * ny);
+    const bool inside[] = {z > 0, y > 0, x > 0, true, x + 1 < nx, y + 1 < ny, z + 1 < nz};
     for (int i = 0; i < 7; ++i) {
       if (!inside[i] || (fill == OZR_SPARSE_LOWER && i > 3) || (fill == OZR_SPARSE_UPPER && i < 3)) continue;
       matrix.col_index.push_back(row + steps[i]);
@@ -49,6 +51,11 @@ csr_arrays<I> laplacian_of(I edge, int fill = OZR_SPARSE_FULL) {
     matrix.end_row();
   }
   return matrix;
+}
+
+template <class I>
+csr_arrays<I> laplacian_of(I edge, int fill = OZR_SPARSE_FULL) {
+  return laplacian_of<I>({edge, edge, edge}, fill);
 }
 
 inline csr_arrays<std::int64_t> laplacian() { return laplacian_of<std::int64_t>(80); }

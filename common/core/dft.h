@@ -5,7 +5,28 @@
 #include <cstdint>
 
 #include "common/core/dft_records.h"
-#include "ozr/types.h"
+#include "ozr/dft.h"
+
+extern "C" {
+decltype(ozr_dft_create_descriptor_d_1d) core_ozr_dft_create_descriptor_d_1d;
+decltype(ozr_dft_commit_descriptor) core_ozr_dft_commit_descriptor;
+decltype(ozr_dft_compute_forward) core_ozr_dft_compute_forward;
+decltype(ozr_dft_free_descriptor) core_ozr_dft_free_descriptor;
+}
+
+namespace ozr::core {
+
+// One forward transform, in place, with a descriptor of its own. False when it fails.
+[[nodiscard]] inline bool transform_forward(std::int64_t length, ozr_complex16* line) {
+  ozr_dft_descriptor* descriptor = nullptr;
+  if (core_ozr_dft_create_descriptor_d_1d(&descriptor, OZR_DFT_COMPLEX, length) != 0) return false;
+  const bool done =
+      core_ozr_dft_commit_descriptor(descriptor) == 0 && core_ozr_dft_compute_forward(descriptor, line) == 0;
+  core_ozr_dft_free_descriptor(&descriptor);
+  return done;
+}
+
+}  // namespace ozr::core
 
 extern "C" std::int32_t core_ozr_dft_create_node(ozr::dft_node** node, std::int32_t precision,
                                                  std::int32_t domain, std::int32_t rank,
@@ -29,10 +50,10 @@ extern "C" std::int32_t core_ozr_dft_create_node(ozr::dft_node** node, std::int3
   }                                                                                                          \
   namespace ozr::core {                                                                                      \
   /* target := the transpose of a column-major matrix without gaps. */                                       \
-  inline void transpose(std::int64_t rows, std::int64_t columns, const T* source, T* target) {               \
+  inline void transpose_matrix(std::int64_t rows, std::int64_t columns, const T* source, T* target) {        \
     core_ozr_trans_ozr_##p##omatcopy('C', 'T', rows, columns, 1, source, rows, target, columns);             \
   }                                                                                                          \
-  inline void transpose(std::int64_t rows, std::int64_t columns, T* data) {                                  \
+  inline void transpose_matrix(std::int64_t rows, std::int64_t columns, T* data) {                           \
     core_ozr_trans_ozr_##p##imatcopy('C', 'T', rows, columns, 1, data, rows, columns);                       \
   }                                                                                                          \
   /* Transforms across the rows, and turns each element by its angle. Without a target it works in place. */ \

@@ -30,7 +30,7 @@ OZR_FOR_ALL_TYPES(OZR_CORE_TRIDIAGONAL_PANEL)
 #undef OZR_CORE_TRIDIAGONAL_PANEL
 
 // Solves with a shifted tridiagonal matrix by inverse iteration: lagtf factors it, and lagts solves with its
-// factors and moves pivots that are too small. larnv fills a vector with random numbers between -1 and 1.
+// factors and moves pivots that are too small.
 #define OZR_CORE_TRIDIAGONAL_SOLVES(p, T)                                                                  \
   extern "C" void core_ozr_lapack_##p##lagtf(const std::int64_t*, T*, const T*, T*, T*, const T*, T*,      \
                                              std::int64_t*, std::int64_t*);                                \
@@ -47,14 +47,82 @@ OZR_FOR_ALL_TYPES(OZR_CORE_TRIDIAGONAL_PANEL)
     const std::int64_t job = -1;                                                                           \
     std::int64_t info = 0;                                                                                 \
     core_ozr_lapack_##p##lagts(&job, &n, d, above, below, second, pivots, x, &least_pivot, &info);         \
-  }                                                                                                        \
-  extern "C" void core_ozr_lapack_##p##larnv(const std::int64_t*, std::int64_t*, const std::int64_t*, T*); \
-  inline void larnv(std::int64_t(&seed)[4], std::int64_t n, T* x) {                                        \
-    const std::int64_t distribution = 2;                                                                   \
-    core_ozr_lapack_##p##larnv(&distribution, seed, &n, x);                                                \
   }
 OZR_FOR_REAL_TYPES(OZR_CORE_TRIDIAGONAL_SOLVES)
 #undef OZR_CORE_TRIDIAGONAL_SOLVES
+
+// Random numbers: between -1 and 1, or with mean 0 and variance 1.
+enum class distribution : std::int64_t { uniform = 2, normal = 3 };
+#define OZR_CORE_RANDOM(p, T)                                                                              \
+  extern "C" void core_ozr_lapack_##p##larnv(const distribution*, std::int64_t*, const std::int64_t*, T*); \
+  inline void larnv(distribution of, std::int64_t* seed, std::int64_t n, T* x) {                           \
+    core_ozr_lapack_##p##larnv(&of, seed, &n, x);                                                          \
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_RANDOM)
+#undef OZR_CORE_RANDOM
+
+// All eigenvalues and eigenvectors of A, or of A x = value B x, from the upper triangles. Matrices have no
+// gaps.
+#define OZR_CORE_SYMMETRIC_EIGENPAIRS(p, T)                                                                 \
+  extern "C" void core_ozr_lapack_##p##syevd(const char*, const char*, const std::int64_t*, T*,             \
+                                             const std::int64_t*, T*, T*, const std::int64_t*,              \
+                                             std::int64_t*, const std::int64_t*, std::int64_t*);            \
+  inline std::int64_t syevd(std::int64_t n, T* a, T* values, T* work, std::int64_t lwork,                   \
+                            std::int64_t* iwork, std::int64_t liwork) {                                     \
+    std::int64_t info = 0;                                                                                  \
+    core_ozr_lapack_##p##syevd("V", "U", &n, a, &n, values, work, &lwork, iwork, &liwork, &info);           \
+    return info;                                                                                            \
+  }                                                                                                         \
+  extern "C" void core_ozr_lapack_##p##sygvd(                                                               \
+      const std::int64_t*, const char*, const char*, const std::int64_t*, T*, const std::int64_t*, T*,      \
+      const std::int64_t*, T*, T*, const std::int64_t*, std::int64_t*, const std::int64_t*, std::int64_t*); \
+  inline std::int64_t sygvd(std::int64_t n, T* a, T* b, T* values, T* work, std::int64_t lwork,             \
+                            std::int64_t* iwork, std::int64_t liwork) {                                     \
+    const std::int64_t problem = 1;                                                                         \
+    std::int64_t info = 0;                                                                                  \
+    core_ozr_lapack_##p##sygvd(&problem, "V", "U", &n, a, &n, b, &n, values, work, &lwork, iwork, &liwork,  \
+                               &info);                                                                      \
+    return info;                                                                                            \
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_SYMMETRIC_EIGENPAIRS)
+#undef OZR_CORE_SYMMETRIC_EIGENPAIRS
+
+// The real Schur form A = Q T Q' of matrices without gaps. gees makes it, trsen moves the selected
+// eigenvalues to the front, and trevc turns a copy of Q into the eigenvectors of A. `work` holds at least 3 n
+// elements.
+#define OZR_CORE_SCHUR_FORM(p, T)                                                                            \
+  extern "C" void core_ozr_lapack_##p##gees(                                                                 \
+      const char*, const char*, void*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, T*, T*,  \
+      T*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, std::int64_t*);                       \
+  inline std::int64_t gees(std::int64_t n, T* a, T* real, T* imaginary, T* q, T* work, std::int64_t lwork) { \
+    std::int64_t sorted = 0, info = 0;                                                                       \
+    core_ozr_lapack_##p##gees("V", "N", nullptr, &n, a, &n, &sorted, real, imaginary, q, &n, work, &lwork,   \
+                              nullptr, &info);                                                               \
+    return info;                                                                                             \
+  }                                                                                                          \
+  extern "C" void core_ozr_lapack_##p##trsen(                                                                \
+      const char*, const char*, const std::int64_t*, const std::int64_t*, T*, const std::int64_t*, T*,       \
+      const std::int64_t*, T*, T*, std::int64_t*, T*, T*, T*, const std::int64_t*, std::int64_t*,            \
+      const std::int64_t*, std::int64_t*);                                                                   \
+  inline std::int64_t trsen(const std::int64_t* selected, std::int64_t n, T* t, T* q, T* real, T* imaginary, \
+                            std::int64_t& moved, T* work) {                                                  \
+    const std::int64_t liwork = 1;                                                                           \
+    std::int64_t iwork = 0, info = 0;                                                                        \
+    T condition = 0;                                                                                         \
+    core_ozr_lapack_##p##trsen("N", "V", selected, &n, t, &n, q, &n, real, imaginary, &moved, &condition,    \
+                               &condition, work, &n, &iwork, &liwork, &info);                                \
+    return info;                                                                                             \
+  }                                                                                                          \
+  extern "C" void core_ozr_lapack_##p##trevc(                                                                \
+      const char*, const char*, std::int64_t*, const std::int64_t*, const T*, const std::int64_t*, T*,       \
+      const std::int64_t*, T*, const std::int64_t*, const std::int64_t*, std::int64_t*, T*, std::int64_t*);  \
+  inline void trevc(std::int64_t n, const T* t, T* q, T* work) {                                             \
+    const std::int64_t one = 1;                                                                              \
+    std::int64_t made = 0, info = 0;                                                                         \
+    core_ozr_lapack_##p##trevc("R", "B", nullptr, &n, t, &n, nullptr, &one, q, &n, &n, &made, work, &info);  \
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_SCHUR_FORM)
+#undef OZR_CORE_SCHUR_FORM
 
 // Sequences of plane rotations: one, and several after another.
 #define OZR_CORE_ROTATION_SEQUENCES(p, T)                                                                   \

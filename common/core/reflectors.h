@@ -48,6 +48,19 @@ OZR_CORE_Q(zun, ozr_complex16)
 #undef OZR_CORE_Q
 #undef OZR_CORE_Q_ROUTINE
 
+// The first n columns of Q in the place of the reflectors that geqrf left.
+#define OZR_CORE_ORGQR(p, T)                                                                                 \
+  extern "C" void core_ozr_lapack_x##p##orgqr(const std::int64_t*, const std::int64_t*, const std::int64_t*, \
+                                              T*, const std::int64_t*, const T*, T*, const std::int64_t*,    \
+                                              std::int64_t*);                                                \
+  inline void orgqr(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, const T* tau, T* work,           \
+                    std::int64_t lwork) {                                                                    \
+    std::int64_t info = 0;                                                                                   \
+    core_ozr_lapack_x##p##orgqr(&m, &n, &n, a, &lda, tau, work, &lwork, &info);                              \
+  }
+OZR_FOR_REAL_TYPES(OZR_CORE_ORGQR)
+#undef OZR_CORE_ORGQR
+
 // Whole factorisations. `work` holds a size on return; with lwork -1 nothing else happens.
 #define OZR_CORE_QR(p, T)                                                                              \
   extern "C" decltype(ozr_lapack_##p##geqrf) core_ozr_lapack_x##p##geqrf, core_ozr_lapack_x##p##gelqf; \

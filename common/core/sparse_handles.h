@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
+#include "common/sparse/records.h"
 #include "ozr/sparse.h"
 
 #define OZR_CORE_CREATE(p, T, w, I)                                                                         \
@@ -24,3 +26,39 @@
   }
 OZR_FOR_ALL_SPARSE(OZR_CORE_CREATE)
 #undef OZR_CORE_CREATE
+
+#define OZR_CORE_HANDLE_SERVICES(w, I)                                                                       \
+  extern "C" decltype(ozr_sparse_destroy_##w) core_ozr_sparse_destroy_##w;                                   \
+  extern "C" decltype(ozr_sparse_set_memory_hint_##w) core_ozr_sparse_set_memory_hint_##w;                   \
+  extern "C" decltype(ozr_sparse_set_mv_hint_##w) core_ozr_sparse_set_mv_hint_##w;                           \
+  extern "C" decltype(ozr_sparse_set_mm_hint_##w) core_ozr_sparse_set_mm_hint_##w;                           \
+  extern "C" decltype(ozr_sparse_optimize_##w) core_ozr_sparse_optimize_##w;                                 \
+  namespace ozr::core {                                                                                      \
+  inline void destroy(ozr_sparse_matrix_##w* matrix) { core_ozr_sparse_destroy_##w(matrix); }                \
+  inline void allow_copies(ozr_sparse_matrix_##w* matrix) {                                                  \
+    core_ozr_sparse_set_memory_hint_##w(matrix, OZR_SPARSE_COPIES);                                          \
+  }                                                                                                          \
+  /* A hint that isn't taken only costs time. */                                                             \
+  inline void announce_mv(ozr_sparse_matrix_##w* matrix, operation op, ozr_sparse_descriptor how, I calls) { \
+    core_ozr_sparse_set_mv_hint_##w(matrix, static_cast<std::int32_t>(op), how, calls);                      \
+  }                                                                                                          \
+  inline void announce_mm(ozr_sparse_matrix_##w* matrix, operation op, ozr_sparse_descriptor how,            \
+                          sparse::dense_layout layout, I columns, I calls) {                                 \
+    core_ozr_sparse_set_mm_hint_##w(matrix, static_cast<std::int32_t>(op), how,                              \
+                                    static_cast<std::int32_t>(layout), columns, calls);                      \
+  }                                                                                                          \
+  inline int optimize(ozr_sparse_matrix_##w* matrix) { return core_ozr_sparse_optimize_##w(matrix); }        \
+  }
+OZR_FOR_BOTH_WIDTHS(OZR_CORE_HANDLE_SERVICES)
+#undef OZR_CORE_HANDLE_SERVICES
+
+// Drops all that was made from the values of a matrix, as every change of them does: here, a change of none.
+#define OZR_CORE_DROP_COPIES(p, T, w, I)                                                     \
+  extern "C" decltype(ozr_sparse_##p##_set_values_##w) core_ozr_sparse_##p##_set_values_##w; \
+  namespace ozr::core {                                                                      \
+  inline void drop_copies(ozr_sparse_matrix_##w* matrix, std::type_identity<T>) {            \
+    core_ozr_sparse_##p##_set_values_##w(matrix, 0, nullptr, nullptr, nullptr);              \
+  }                                                                                          \
+  }
+OZR_FOR_ALL_SPARSE(OZR_CORE_DROP_COPIES)
+#undef OZR_CORE_DROP_COPIES

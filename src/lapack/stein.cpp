@@ -78,7 +78,7 @@ class inverse_iteration {
   bool iterate(std::int64_t j, T eigenvalue) {
     const std::int64_t size = rows_.size();
     const T large_enough = std::sqrt(T(0.1) / static_cast<T>(size));
-    core::larnv(seed_, size, x_);
+    core::larnv(core::distribution::uniform, seed_, size, x_);
     std::copy_n(d_ + rows_.begin, size, diagonal_);
     std::copy_n(e_ + rows_.begin, size - 1, above_);
     std::copy_n(e_ + rows_.begin, size - 1, below_);

@@ -62,6 +62,12 @@ class solver_of final : public solver<Int> {
     return error;
   }
 
+  int64_t factor_bytes() const override {
+    int64_t elements = 0;
+    for (const kept_factor<T, Int>& kept : factors_) elements += kept.lower.size() + kept.upper.size();
+    return elements * sizeof(T);
+  }
+
  private:
   static int unmeasured(const kept_factor<T, Int>& kept) {
     return kept.counts.replaced == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;

@@ -12,6 +12,8 @@ namespace ozr_core::tembrix {
 // Whichever door made it, and with whichever integers, either can release it.
 struct handle_owner {
   virtual ~handle_owner() = default;
+  // Of the factors in memory, for the core's own solvers that keep many handles.
+  virtual int64_t factor_bytes() const { return 0; }
 };
 
 template <class Int>

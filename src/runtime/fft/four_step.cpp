@@ -98,9 +98,9 @@ std::int32_t transform(std::complex<R>* input, std::complex<R>* output, const df
     if (!*buffer) return no_memory;
     target = static_cast<std::complex<R>*>(buffer->data());
   } else if (in_place) {
-    core::transpose(plan.length, plan.rows, input);
+    core::transpose_matrix(plan.length, plan.rows, input);
   } else if (plan.meet == plan_type::transposed) {
-    core::transpose(plan.length, plan.rows, input, output);
+    core::transpose_matrix(plan.length, plan.rows, input, output);
     source = output;
   } else {
     target = output;

@@ -1,0 +1,90 @@
+// Symmetric matrices as the direct solver and the contour solver take them.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+
+#include "common/sparse/operand.h"
+#include "common/workspace.h"
+
+namespace ozr::eigen {
+
+// The upper triangle in compressed rows that count from 1. Rows are in any order, and repeated entries add
+// up.
+template <class T>
+using triangle_view = sparse::operand<T, std::int64_t>;
+
+template <class T>
+triangle_view<T> view_triangle(std::int64_t n, const std::int64_t* row_start, const std::int64_t* col_index,
+                               const T* values) {
+  return {n, n, 1, values, col_index, row_start, row_start + 1};
+}
+
+// The arrays of such a triangle.
+template <class T>
+struct upper_triangle {
+  workspace<std::int64_t> row_start, col_index;
+  workspace<T> values;
+
+  // entries(add) calls add(row, column, value) for every entry, counted from 0; it is asked twice. False when
+  // memory is refused.
+  template <class Entries>
+  [[nodiscard]] bool gather(std::int64_t n, const Entries& entries) {
+    row_start = workspace<std::int64_t>::zeroed(n + 1);
+    if (!row_start) return false;
+    entries([&](std::int64_t row, std::int64_t, T) { ++row_start[row + 1]; });
+    // For now each row's start stands where its end belongs. Filling the row moves it there.
+    std::int64_t next = 1;
+    for (std::int64_t row = 0; row < n; ++row) next += std::exchange(row_start[row + 1], next);
+    row_start[0] = 1;
+    col_index = workspace<std::int64_t>(next - 1);
+    values = workspace<T>(next - 1);
+    if (!col_index || !values) return false;
+    entries([&](std::int64_t row, std::int64_t column, T value) {
+      const std::int64_t position = row_start[row + 1]++ - 1;
+      col_index[position] = column + 1;
+      values[position] = value;
+    });
+    return true;
+  }
+
+  triangle_view<T> view() const {
+    return view_triangle(row_start.size() - 1, row_start.data(), col_index.data(), values.data());
+  }
+};
+
+// Calls visit(row, column, value) for every stored entry, counted from 0.
+template <class T, class Visit>
+void for_each_entry(const triangle_view<T>& matrix, const Visit& visit) {
+  for (std::int64_t row = 0; row < matrix.lines; ++row) {
+    for (std::int64_t p = matrix.begin(row), end = matrix.end(row); p < end; ++p) {
+      visit(row, matrix.column(p), matrix.values[p]);
+    }
+  }
+}
+
+// The two matrices of A x = value B x.
+template <class T>
+struct pencil {
+  triangle_view<T> a;
+  std::optional<triangle_view<T>> b;  // none: the identity
+
+  std::int64_t order() const { return a.lines; }
+
+  // result := A - shift B, for a real or a complex shift. False when memory is refused.
+  template <class S>
+  [[nodiscard]] bool shifted(S shift, upper_triangle<S>& result) const {
+    return result.gather(order(), [&](const auto& add) {
+      for_each_entry(a, add);
+      if (b) {
+        for_each_entry(
+            *b, [&](std::int64_t row, std::int64_t column, T value) { add(row, column, -shift * value); });
+      } else {
+        for (std::int64_t row = 0; row < order(); ++row) add(row, row, -shift);
+      }
+    });
+  }
+};
+
+}  // namespace ozr::eigen

@@ -1,0 +1,86 @@
+/* The largest or smallest eigenvalues and singular values of sparse matrices behind CSR or BSR handles.
+
+   which      "L" for the largest values, "S" for the smallest; capitals only
+   wanted     how many. More than the order of the problem means all
+   found      how many came back. Only the interval method may find fewer than were wanted
+   values     ascending, for both ends of the spectrum
+   vectors    one behind the other, in the order of the values. Null where none are asked for
+   residuals  of each value
+
+   Calls answer an ozr_sparse_status: 3 for a wrong letter, size or count; 6 for other formats, for matrices
+   that differ in format, index base or descriptor, and for a B that can't be factorised; 5 when a method
+   fails, as it does on values that aren't finite. At its iteration limit Krylov-Schur answers 0 with what it
+   has: the residuals tell how good that is. Since it starts from one vector, it may find one copy of a
+   multiple value.
+
+   A call prepares products with A: it drops what was made from the matrix before, as set_values does, and
+   leaves hints and copies of the values on the handle. Calls of this header always see the values of the
+   moment. Before any other use of the handle, change them by set_values. Calls that run at the same time
+   can't share a handle or their parameters. Equal calls give the same bits. */
+#ifndef OZR_EIGEN_H
+#define OZR_EIGEN_H
+
+#include "sparse.h"
+
+OZR_BEGIN_DECLARATIONS
+
+/* Positions in the parameters. 0 chooses the default everywhere but in the tolerance, which has none. */
+enum ozr_eigen_parameter {
+  /* t. Krylov-Schur ends at residuals below 10^(1 - t), the interval method at 10^-t or at rounding level. */
+  OZR_EIGEN_TOLERANCE = 1,
+  OZR_EIGEN_METHOD = 2,
+  /* Krylov-Schur: vectors of the basis, at least wanted + 2. */
+  OZR_EIGEN_BASIS_SIZE = 3,
+  /* A 0 is replaced here by 10000 restarts of Krylov-Schur, or by 60 rounds of the interval method. */
+  OZR_EIGEN_ITERATION_LIMIT = 4,
+  /* Interval method of svd: terms of the filter polynomial, 1024 by default. */
+  OZR_EIGEN_FILTER_TERMS = 5,
+  /* Krylov-Schur: 1 asks for vectors. The interval method writes them unless their array is null. */
+  OZR_EIGEN_VECTORS = 6,
+  /* Not 0: residuals aren't divided by the eigenvalue; set it where one may be 0. The interval method of ev
+     and gv doesn't read it. */
+  OZR_EIGEN_ABSOLUTE = 7,
+  /* Krylov-Schur: 1 measures the largest element of A x - value B x, for x of length 1, at every restart. By
+     default residuals are estimated, and measured at the end if vectors are asked for. */
+  OZR_EIGEN_MEASURE = 8,
+  OZR_EIGEN_PARAMETER_COUNT = 9
+};
+
+enum ozr_eigen_method {
+  OZR_EIGEN_AUTOMATIC = 0, /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows */
+  OZR_EIGEN_KRYLOV_SCHUR = 1,
+  OZR_EIGEN_INTERVAL = 2 /* estimates an interval that holds the wanted values, then finds all in it */
+};
+
+/* Expands X(letter, type, width, index) for both precisions in both widths. */
+#define OZR_FOR_REAL_SPARSE(X) \
+  X(s, float, i8, int64_t) X(d, double, i8, int64_t) X(s, float, i4, int32_t) X(d, double, i4, int32_t)
+
+#define OZR_DECLARE_EIGEN(p, T, w, I)                                                                        \
+  /* A x = value x for a symmetric A. Of a general descriptor Krylov-Schur reads the whole matrix, the       \
+     interval method the upper triangle; that method takes no other descriptors than general and symmetric.  \
+   */                                                                                                        \
+  OZR_API int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,            \
+                                      ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values,     \
+                                      T* vectors, T* residuals);                                             \
+  /* A x = value B x for symmetric A and B, with x'Bx = 1. B is factorised, and its handle stays as it is.   \
+     If it isn't positive definite, only Krylov-Schur is of use: vectors have length 1 then, and the call    \
+     fails as soon as an approximate value is complex. */                                                    \
+  OZR_API int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,            \
+                                      ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,          \
+                                      ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values,     \
+                                      T* vectors, T* residuals);                                             \
+  /* Singular values of any A, as roots of the eigenvalues of A A' (side "L", with the left vectors) or of   \
+     A' A                                                                                                    \
+     ("R", with the right ones); residuals belong to that problem. Values far below the largest keep half of \
+     their digits, and the longer side of a rectangular matrix has additional zeros. */                      \
+  OZR_API int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters,                   \
+                                       ozr_sparse_matrix_##w* a, ozr_sparse_descriptor a_descriptor,         \
+                                       I wanted, I* found, T* values, T* left_vectors, T* right_vectors,     \
+                                       T* residuals);
+OZR_FOR_REAL_SPARSE(OZR_DECLARE_EIGEN)
+#undef OZR_DECLARE_EIGEN
+
+OZR_END_DECLARATIONS
+
+#endif

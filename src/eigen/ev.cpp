@@ -1,0 +1,168 @@
+// Eigenvalues of a symmetric matrix, and of a pencil whose B is factorised once. The interval method hands
+// upper triangles to the core's contour solver.
+#include <algorithm>
+
+#include "common/core/output.h"
+#include "src/eigen/call.h"
+#include "src/eigen/interval.h"
+#include "src/eigen/krylov_schur.h"
+#include "src/eigen/pencil_operator.h"
+#include "src/sparse/convert.h"
+
+namespace ozr::eigen {
+namespace {
+
+constexpr int empty_interval_message = 1428;
+
+// The matrix as the interval method and the direct solver read it: a general one by its upper triangle.
+template <class T, class I>
+described_matrix<T, I> by_triangle(described_matrix<T, I> matrix) {
+  if (matrix.codes.type == OZR_SPARSE_GENERAL) matrix.codes = by_upper_triangle;
+  return matrix;
+}
+
+// Reads the caller's arrays as they are: a conversion could answer from copies of older values.
+template <class T, class I>
+status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>& result) {
+  using sparse::fill_mode;
+  const sparse::descriptor how = by_triangle(matrix).how();
+  const sparse::operand<T, I> a(matrix.handle->format, *matrix.handle->storage);
+  if (how.type != sparse::matrix_type::symmetric ||
+      (how.fill != fill_mode::lower && how.fill != fill_mode::upper) || a.is_pattern()) {
+    return status::unsupported;
+  }
+  const bool is_unit = how.diagonal == sparse::diagonal_kind::unit;
+  const bool gathered = result.gather(matrix.shape().rows, [&](const auto& add) {
+    std::int64_t row = 0;
+    sparse::cut_blocks<I>(
+        a, a.block_size,
+        [&](std::int64_t position, std::int64_t r, std::int64_t c, std::int64_t column) {
+          const bool counts = column == row ? !is_unit : (column < row) == (how.fill == fill_mode::lower);
+          if (counts)
+            add(std::min(row, column), std::max(row, column),
+                a.values[position * a.entry_size + a.steps().at(r, c)]);
+        },
+        [&] {
+          if (is_unit) add(row, row, 1);
+          ++row;
+        });
+  });
+  return gathered ? status::success : status::no_memory;
+}
+
+// The subspace exceeds the count of the interval by its `spare`-th part.
+template <class T>
+outcome by_contour(linear_operator<T>& op, const request<T>& asked, const estimation_policy<T>& policy,
+                   std::int64_t spare, const core::interval_parameters& parameters) {
+  const std::optional<estimated_interval> estimated = estimate(op, asked.end, policy);
+  if (!estimated) return status::failed;
+  if (estimated->count == 0) {
+    core::report(empty_interval_message);
+    return status::failed;
+  }
+  return search_interval(
+      asked, op.order, *estimated, estimated->count + estimated->count / spare, parameters,
+      [&](core::interval_search<T>& search) { core::search_by_contour(*policy.counted, search); });
+}
+
+template <class T>
+outcome standard_by_contour(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
+  const std::int64_t target = std::min(asked.wanted + asked.wanted / 3, op.order);
+  using enum core::interval_parameters::position;
+  core::interval_parameters parameters = core::default_interval_parameters();
+  parameters[messages] = parameters[convergence_test] = 0;
+  parameters[contour_points] = 16;
+  return by_contour(op, asked,
+                    {.target = target,
+                     .widening = 1.1,
+                     .moments = 1024,
+                     .vectors = 100,
+                     .counted = &matrices,
+                     .accepted = {target - target / 3, target + target / 3 + 1}},
+                    4, parameters);
+}
+
+// Each moment costs solves here, so there are fewer.
+template <class T>
+outcome general_by_contour(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
+  // Neither the counts nor the core's solver hold for an indefinite B.
+  if (op.symmetric_in() == symmetry::none) return status::failed;
+  const std::int64_t target = std::min(asked.wanted + asked.wanted / 10, op.order);
+  return by_contour(op, asked,
+                    {.target = target,
+                     .widening = 1.05,
+                     .moments = 128,
+                     .vectors = 100,
+                     .counted = &matrices,
+                     .accepted = {target, target + target / 2}},
+                    2, core::default_interval_parameters());
+}
+
+// Makes A ready for a method: its products, and for the interval method its triangle.
+template <class T, class I>
+class prepared_matrix {
+ public:
+  prepared_matrix(const described_matrix<T, I>& a, method chosen)
+      : op(chosen == method::interval ? by_triangle(a) : a) {
+    if (chosen == method::interval) done = extract_triangle(a, triangle);
+    if (done == status::success) done = op.prepare(products_of(chosen));
+  }
+
+  matrix_operator<T, I> op;
+  upper_triangle<T> triangle;
+  status done = status::success;
+};
+
+template <class T, class I>
+status ev(const call<T, I>& arguments) {
+  if (const status checked = arguments.check(arguments.a, shapes::square); checked != status::success)
+    return checked;
+  return arguments.run(arguments.a.shape().rows, [&](const request<T>& asked) -> outcome {
+    const method chosen = arguments.chosen_method();
+    prepared_matrix<T, I> a(arguments.a, chosen);
+    if (a.done != status::success) return a.done;
+    if (chosen == method::krylov_schur) return krylov_schur<T>(a.op, asked);
+    return standard_by_contour<T>(a.op, {a.triangle.view(), {}}, asked);
+  });
+}
+
+template <class T, class I>
+status gv(call<T, I> arguments, const described_matrix<T, I>& b_matrix) {
+  if (const status checked = arguments.check(b_matrix, shapes::square); checked != status::success)
+    return checked;
+  const std::int64_t n = b_matrix.shape().rows;
+  upper_triangle<T> b;
+  direct_factor<T> factor;
+  if (const status done = extract_triangle(b_matrix, b); done != status::success) return done;
+  if (n > 0 && !factor.factorise(b.view())) return status::unsupported;
+  arguments.a.layout = sparse::dense_layout::column_major;
+  return arguments.run(n, [&](const request<T>& asked) -> outcome {
+    const method chosen = arguments.chosen_method();
+    prepared_matrix<T, I> a(arguments.a, chosen);
+    if (a.done != status::success) return a.done;
+    pencil_operator<T> op(a.op, b, factor);
+    if (const status done = op.prepare(); done != status::success) return done;
+    if (chosen == method::krylov_schur) return krylov_schur<T>(op, asked);
+    return general_by_contour<T>(op, {a.triangle.view(), b.view()}, asked);
+  });
+}
+
+}  // namespace
+}  // namespace ozr::eigen
+
+#define OZR_EXPORT(p, T, w, I)                                                                               \
+  int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,                    \
+                              ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values, T* vectors, \
+                              T* residuals) {                                                                \
+    return static_cast<int>(ozr::eigen::ev<T, I>(                                                            \
+        {which, parameters, {a, a_descriptor}, wanted, found, values, vectors, residuals}));                 \
+  }                                                                                                          \
+  int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,                    \
+                              ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,                  \
+                              ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values, T* vectors, \
+                              T* residuals) {                                                                \
+    return static_cast<int>(ozr::eigen::gv<T, I>(                                                            \
+        {which, parameters, {a, a_descriptor}, wanted, found, values, vectors, residuals},                   \
+        {b, b_descriptor}));                                                                                 \
+  }
+OZR_FOR_REAL_SPARSE(OZR_EXPORT)

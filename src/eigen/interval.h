@@ -1,0 +1,73 @@
+// The interval method: an interval at the wanted end of the spectrum is estimated, and a solver of the core
+// finds all eigenpairs in it.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+
+#include "common/core/interval_solvers.h"
+#include "common/eigen/triangle.h"
+#include "src/eigen/chebyshev.h"
+
+namespace ozr::eigen {
+
+// How an interval is estimated.
+template <class T>
+struct estimation_policy {
+  std::int64_t target;   // eigenvalues that it should hold, at most the operator's order
+  double widening;       // of the bounds of the spectrum
+  std::int64_t moments;  // in the first pass
+  std::int64_t vectors;
+  bool is_semidefinite = false;
+  // With these matrices the eigenvalues in the interval are counted exactly. A count that isn't accepted
+  // leads to another pass with twice the moments, three passes at most.
+  const pencil<T>* counted = nullptr;
+  range accepted = {};
+};
+
+struct estimated_interval {
+  interval spectrum;
+  interval wanted;
+  std::int64_t count;  // of its eigenvalues: the exact one where that is known, else the target
+};
+
+// The operator is symmetric in its inner product. Nothing comes back when a step fails, or when the spectrum
+// is a single point.
+template <class T>
+std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
+                                           const estimation_policy<T>& policy);
+
+// Calls solve(search) with a subspace that doubles as long as the core finds it too small, and delivers the
+// wanted end of what was found. Writes the request's arrays only when it succeeds.
+template <class T, class Solve>
+outcome search_interval(const request<T>& asked, std::int64_t order, const estimated_interval& estimated,
+                        std::int64_t subspace, core::interval_parameters parameters, const Solve& solve) {
+  using enum core::interval_parameters::position;
+  parameters[double_tolerance] = parameters[single_tolerance] = asked.with.tolerance_exponent;
+  parameters[round_limit] = asked.with.iteration_limit;
+  for (subspace = std::min(subspace, order);; subspace = std::min(2 * subspace, order)) {
+    const workspace<T> values(subspace), vectors(subspace * order), residuals(subspace);
+    if (!values || !vectors || !residuals) return status::no_memory;
+    core::interval_search<T> search = {.parameters = parameters,
+                                       .low = static_cast<T>(estimated.wanted.low),
+                                       .high = static_cast<T>(estimated.wanted.high),
+                                       .subspace = subspace,
+                                       .values = values.data(),
+                                       .vectors = vectors.data(),
+                                       .residuals = residuals.data(),
+                                       .found = asked.wanted};
+    solve(search);
+    if (search.answer == core::interval_answer::subspace_too_small && subspace < order) continue;
+    if (search.answer != core::interval_answer::success) return status::failed;
+
+    const std::int64_t count = std::min(search.found, asked.wanted);
+    const std::int64_t first = asked.end == spectrum_end::largest ? search.found - count : 0;
+    std::copy_n(&values[first], count, asked.values);
+    std::copy_n(&residuals[first], count, asked.residuals);
+    if (asked.vectors) std::copy_n(&vectors[first * order], count * order, asked.vectors);
+    return {count, std::max(-estimated.spectrum.low, estimated.spectrum.high)};
+  }
+}
+
+}  // namespace ozr::eigen

@@ -1,0 +1,278 @@
+// What the solvers find, against dense solutions.
+#include "tests/eigen/problems.h"
+
+namespace ozr::test {
+namespace {
+
+using sparse::storage_format;
+
+template <class Kind>
+class EigenSolutions : public testing::Test {};
+using real_kinds = testing::Types<kind<double, std::int32_t>, kind<double, std::int64_t>,
+                                  kind<float, std::int32_t>, kind<float, std::int64_t>>;
+TYPED_TEST_SUITE(EigenSolutions, real_kinds);
+
+TYPED_TEST(EigenSolutions, AgreeWithDenseOnesInEveryForm) {
+  const form csr_with_gaps = {storage_format::csr, 1, OZR_SPARSE_ROW_MAJOR, 1, true};
+  const form bsr_from_0 = {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 2};
+  const form bsr_from_1 = {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 2};
+  const options cases[] = {{.which = "L"},
+                           {.which = "S", .vectors = 0, .stored = csr_with_gaps, .read = upper_half},
+                           {.which = "S", .stored = bsr_from_0, .read = lower_half},
+                           {.which = "L", .vectors = 0, .read = lower_half},
+                           {.which = "L", .stored = bsr_from_1, .read = upper_half},
+                           {.which = "S", .stored = bsr_from_1}};
+  for (options how : cases) {
+    std::vector<problem> problems = three_problems(40);
+    if (how.read.type == OZR_SPARSE_SYMMETRIC) {
+      problems.back().a = mass_model(40);
+    } else {
+      problems.push_back({rectangular_model(40, 46), {}, "L"});
+    }
+    for (const problem& posed : problems) {
+      for (const int method : {krylov, interval}) {
+        how.method = method;
+        expect_solved<typename TypeParam::element, typename TypeParam::index>(posed, how);
+      }
+    }
+  }
+}
+
+template <class T>
+void expect_contours_work() {
+  const contour_scope contours;
+  for (const char* which : {"L", "S"}) {
+    expect_solved<T>({symmetric_model(90)}, {.which = which, .wanted = 9, .method = interval});
+    expect_solved<T>({symmetric_model(90), mass_model(90)},
+                     {.which = which, .wanted = 9, .method = interval});
+  }
+  EXPECT_TRUE(contours.asked());
+}
+
+TEST(EigenContours, FindWhatDenseSolutionsFind) {
+  expect_contours_work<double>();
+  expect_contours_work<float>();
+}
+
+// The first subspace holds no more than the interval here, and a tolerance can lie below the rounding errors.
+TEST(EigenContours, GrowTheSubspaceAndEndAtRoundingLevel) {
+  const contour_scope contours;
+  expect_solved<float>({symmetric_model(60)}, {.wanted = 2, .method = interval, .tolerance = 14});
+  expect_solved<float>({rectangular_model(70, 60), {}, "R"},
+                       {.wanted = 1, .method = interval, .tolerance = 14});
+}
+
+TEST(EigenContours, GiveTheSameBitsWhenFactorsAreNotKept) {
+  const contour_scope contours;
+  const problem posed = {symmetric_model(60)};
+  const answer kept = solve(posed, {.method = interval});
+  const ozr_core::tuned_answer little_room("kept contour factor bytes", 100'000);
+  EXPECT_TRUE(solve(posed, {.method = interval}) == kept);
+  EXPECT_TRUE(little_room.asked());
+  EXPECT_EQ(kept.status, 0);
+}
+
+TEST(EigenInterval, ReadsTheUpperTriangleOfAGeneralMatrixAndImpliedOnes) {
+  const model symmetric = symmetric_model(40);
+  const model upper = model_of(40, 40, [&](auto i, auto j) { return j >= i ? symmetric(i, j) : 0; });
+  const model with_ones = model_of(40, 40, [&](auto i, auto j) { return i == j ? 1 : symmetric(i, j); });
+  options how = {.method = interval};
+  expect_solution({symmetric}, how, solve({upper}, how));
+  how.read = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER, OZR_SPARSE_UNIT_DIAGONAL};
+  expect_solution({with_ones}, how, solve({symmetric}, how));
+}
+
+// Solves that are cut short leave residuals of very different sizes.
+TEST(EigenResiduals, BelongToTheirValues) {
+  const contour_scope contours;
+  for (const problem& posed : three_problems(90)) {
+    for (const char* which : {"L", "S"}) {
+      for (const options& how :
+           {options{.which = which, .basis_size = 12, .iteration_limit = 2, .measure = 1},
+            options{.which = which, .basis_size = 12, .iteration_limit = 2, .absolute = 1, .measure = 1},
+            options{.which = which, .basis_size = 12, .iteration_limit = 2},
+            options{.which = which, .wanted = 12, .method = interval, .tolerance = 2}}) {
+        const bool is_estimate = how.method == krylov && !how.measure;
+        if (is_estimate && posed.b) continue;  // of another norm
+        const answer got = solve(posed, how);
+        ASSERT_EQ(got.status, 0);
+        const std::vector<eigenpair> pairs = pairs_of(posed, got);
+        for (std::int64_t j = 0; j < got.found; ++j) {
+          const eigenpair& pair = pairs[j];
+          const double largest = std::max(std::ranges::max(pair.residual), -std::ranges::min(pair.residual));
+          const double residual =
+              how.measure ? largest / length(pair.x) : length(pair.residual) / length(pair.bx);
+          const double expected = how.absolute ? residual : residual / std::abs(pair.value);
+          EXPECT_NEAR(got.residuals[j], expected, 1e-3 * expected + 2e-14)
+              << which << ", method " << how.method << ", pair " << j;
+        }
+      }
+    }
+  }
+}
+
+TEST(EigenKrylov, FindsEveryCopyWhereFewValuesAreDistinct) {
+  for (const int distinct : {1, 2, 3, 7}) {
+    const model few = diagonal_model(120, [=](auto i) { return 1.0 + i % distinct; });
+    const model twos = diagonal_model(120, [](auto) { return 2.0; });
+    for (const char* which : {"L", "S"}) {
+      for (const problem& posed : {problem{few}, problem{few, twos}, problem{few, {}, "L"}}) {
+        expect_solved(posed, {.which = which, .wanted = 10});
+        expect_solved<float>(posed, {.which = which, .wanted = 10, .vectors = 0});
+      }
+    }
+  }
+  expect_solved({model(50, 50)}, {});
+}
+
+TEST(EigenKrylov, TakesSmallOrdersAndAnyBasisSize) {
+  for (const std::int64_t n : {1, 2, 3, 27, 29}) {
+    for (const problem& posed : three_problems(n)) {
+      expect_solved(posed, {.wanted = 2});
+      expect_solved(posed, {.which = "S", .wanted = n + 3});
+    }
+  }
+  for (const int size : {-1, 1, 6, 7, 1000}) expect_solved({symmetric_model(60)}, {.basis_size = size});
+}
+
+template <class T>
+void expect_scale_is_no_matter(int exponent) {
+  for (problem posed : three_problems(60)) {
+    for (double& element : posed.a.elements)
+      element = std::ldexp(element, posed.side ? exponent / 2 : exponent);
+    for (const int method : {krylov, interval}) expect_solved<T>(posed, {.method = method});
+  }
+}
+
+TEST(EigenRange, TinyAndHugeEntriesAreLikeOthers) {
+  for (const int sign : {-1, 1}) {
+    expect_scale_is_no_matter<float>(sign * 80);
+    expect_scale_is_no_matter<double>(sign * 100);
+  }
+}
+
+// Couplings that are small beside the largest eigenvalue still carry all the others.
+TEST(EigenRange, OneHugeValueOrAHugeShiftIsNoBreakdown) {
+  const problem spike = {diagonal_model(100, [](auto i) { return i == 0 ? 1e9 : 1.0 * i; })};
+  EXPECT_TRUE(
+      close(solve(spike, {.which = "S", .wanted = 3, .vectors = 0, .tolerance = 6}).values, {1, 2, 3}, 1e-4));
+  expect_solved({diagonal_model(100, [](auto i) { return 1e6 + i; })}, {.method = interval});
+}
+
+TEST(EigenPencil, TakesAStronglyVaryingB) {
+  const problem posed = {symmetric_model(80), mass_model(80, 8)};
+  expect_solved(posed, {.which = "L"});
+  expect_solved(posed, {.which = "S"});
+}
+
+// A = C' diag(value sign) C and B = C' diag(sign) C have the given values, with vectors that aren't
+// orthogonal.
+problem indefinite_pencil(std::int64_t n) {
+  const auto congruent = [=](const auto& middle) {
+    const auto c = [](std::int64_t k, std::int64_t j) { return k == j ? 1 : k + 1 == j ? 1.0 / 64 : 0; };
+    return model_of(n, n, [&](std::int64_t i, std::int64_t j) {
+      double sum = 0;
+      for (std::int64_t k = 0; k < n; ++k) sum += c(k, i) * middle(k) * c(k, j);
+      return sum;
+    });
+  };
+  const auto sign = [](std::int64_t k) { return k % 3 ? 1.0 : -1.0; };
+  return {congruent([&](std::int64_t k) { return sign(k) * (k + 1); }), congruent(sign)};
+}
+
+TEST(EigenPencil, TakesAnIndefiniteBAsLongAsValuesAreReal) {
+  const problem posed = indefinite_pencil(80);
+  for (const bool largest : {true, false}) {
+    const answer got = solve(posed, {.which = largest ? "L" : "S", .wanted = 3});
+    ASSERT_EQ(got.status, 0);
+    EXPECT_TRUE(
+        close(got.values, largest ? std::vector{78.0, 79.0, 80.0} : std::vector{1.0, 2.0, 3.0}, 1e-8));
+    for (const eigenpair& pair : pairs_of(posed, got)) {
+      EXPECT_NEAR(length(pair.x), 1, 1e-12);
+      EXPECT_LT(length(pair.residual), 1e-7);
+    }
+  }
+  EXPECT_EQ(solve(posed, {.method = interval}).status, OZR_SPARSE_FAILED);
+  const problem rotation = {model_of(2, 2, [](auto i, auto j) { return i != j; }),
+                            diagonal_model(2, [](auto i) { return 1.0 - 2 * i; })};
+  EXPECT_EQ(solve(rotation, {.wanted = 1}).status, OZR_SPARSE_FAILED);
+}
+
+// From 200 values on, a cut keeps fewer vectors than are wanted.
+TEST(EigenKrylov, GivesRitzPairsAtTheIterationLimit) {
+  const problem posed = {diagonal_model(500, [](auto i) { return 1.0 + i; })};
+  const answer got = solve(posed, {.wanted = 200, .iteration_limit = 1});
+  ASSERT_EQ(got.found, 200);
+  EXPECT_TRUE(std::ranges::is_sorted(got.values));
+  for (const eigenpair& pair : pairs_of(posed, got)) {
+    ASSERT_NEAR(length(pair.x), 1, 1e-12);
+    ASSERT_NEAR(dot(pair.x, pair.residual), 0, 1e-10);
+  }
+}
+
+TEST(EigenKrylov, RunsToTheLimitForOtherCodesThanOne) {
+  const problem posed = {symmetric_model(90)};
+  const options how = {.vectors = 2, .tolerance = 2, .iteration_limit = 40};
+  expect_solution(posed, how, solve(posed, how));
+  EXPECT_GT(std::ranges::max(solve(posed, {.tolerance = 2, .iteration_limit = 40}).residuals), 1e-9);
+}
+
+// No interval holds about as many as are wanted here. It may miss the value, but never gives another one.
+TEST(EigenInterval, EndsAtAMultipleValue) {
+  const contour_scope contours;
+  const model steps = diagonal_model(60, [](auto i) { return i < 20 ? 1.0 : i < 58 ? 9.0 : i; });
+  const model ones = diagonal_model(60, [](auto) { return 1.0; });
+  for (const problem& posed : {problem{steps}, problem{steps, ones}}) {
+    const answer got = solve(posed, {.method = interval});
+    ASSERT_EQ(got.status, 0);
+    ASSERT_GE(got.found, 2);
+    const std::vector<double> all = posed.eigenvalues();
+    EXPECT_TRUE(close(got.values, {all.end() - got.found, all.end()}, 1e-10));
+  }
+  const ozr_core::captured_output output;
+  EXPECT_EQ(solve({steps}, {.which = "S", .wanted = 1, .method = interval}).status, OZR_SPARSE_FAILED);
+  EXPECT_EQ(output.text(), "sparse eigenvalues: the estimated interval holds none\n");
+  for (const problem& posed : {problem{ones}, problem{ones, ones}, problem{ones, {}, "R"}}) {
+    EXPECT_EQ(solve(posed, {.method = interval}).status, OZR_SPARSE_FAILED);
+  }
+}
+
+TEST(EigenSingularValues, OfTheLongerSideIncludeZeros) {
+  problem tall = {rectangular_model(50, 46), {}, "L"};
+  for (double& element : tall.a.elements) element *= 64;  // rounding errors of the squares pass 0.001
+  for (const int method : {krylov, interval}) {
+    expect_solved<float>(tall, {.which = "L", .method = method});
+    expect_solved<float>(tall, {.which = "S", .wanted = 30, .method = method, .absolute = 1});
+  }
+}
+
+TEST(EigenSingularValues, NeedNoMoreThanTwoFilterTerms) {
+  for (const int terms : {-5, 1, 64}) {
+    expect_solved({rectangular_model(30, 20), {}, "R"}, {.method = interval, .filter_terms = terms});
+  }
+}
+
+// Long enough for several blocks of rows, and threads.
+TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
+  const problem ev = {symmetric_model(2500)}, svd = {rectangular_model(2300, 2100), {}, "L"};
+  const problem small_svd = {rectangular_model(250, 200), {}, "R"};
+  const std::pair<problem, options> cases[] = {{ev, {.read = lower_half}},
+                                               {svd, {}},
+                                               {{symmetric_model(200)}, {.method = interval}},
+                                               {small_svd, {.method = interval, .filter_terms = 200}}};
+  for (const auto& [posed, how] : cases) {
+    const held_problem<> held(posed, how);
+    const answer first = held.solve(how);
+    ASSERT_EQ(first.status, 0);
+    for (const eigenpair& pair : posed.side ? std::vector<eigenpair>() : pairs_of(posed, first)) {
+      EXPECT_LT(length(pair.residual), 1e-6);
+    }
+    for (const int threads : {1, 2, 3}) {
+      const budget_scope budget(threads);
+      EXPECT_TRUE(held.solve(how) == first) << "order " << posed.order() << ", " << threads << " threads";
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ozr::test
