@@ -8,6 +8,7 @@
 #include "common/tembrix/factor_arguments.h"
 #include "common/tembrix/preparation_steps.h"
 #include "common/tembrix/record_panels.h"
+#include "ozr/tembrix.h"
 #include "platform/core/services.h"
 #include "platform/core/tembrix/value_file.h"
 
@@ -154,7 +155,7 @@ int read_store(const void* store, void* to, std::int64_t first, std::int64_t cou
   const auto read = [&](const value_file& file, auto position, auto length) {
     return file.read(position, length, to);
   };
-  return move_values(store, first, count, size, read) ? 0 : -62;
+  return move_values(store, first, count, size, read) ? 0 : OZR_TEMBRIX_FILE_NOT_READ;
 }
 
 int write_store(const void* store, const void* from, std::int64_t first, std::int64_t count,
@@ -162,7 +163,7 @@ int write_store(const void* store, const void* from, std::int64_t first, std::in
   const auto write = [&](const value_file& file, auto position, auto length) {
     return file.write(position, length, from);
   };
-  return move_values(store, first, count, size, write) ? 0 : -63;
+  return move_values(store, first, count, size, write) ? 0 : OZR_TEMBRIX_FILE_NOT_WRITTEN;
 }
 
 void print_per_cent(std::int32_t mode, std::int32_t per_cent) {

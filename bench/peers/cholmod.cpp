@@ -1,0 +1,51 @@
+// The same systems by another supernodal Cholesky factorisation, over threaded BLAS.
+#include <suitesparse/cholmod.h>
+
+#include "bench/grid_systems.h"
+
+namespace {
+
+using namespace ozr::bench;
+
+class solver {
+ public:
+  // Rows of the upper triangle are columns of the lower one.
+  explicit solver(const grid_system& system) {
+    cholmod_l_start(&common_);
+    common_.supernodal = CHOLMOD_SUPERNODAL;
+    common_.nmethods = 1;
+    common_.method[0].ordering = CHOLMOD_METIS;
+    const auto& a = system.a;
+    a_ = cholmod_l_allocate_sparse(a.rows, a.rows, a.values.size(), true, true, -1, CHOLMOD_REAL, &common_);
+    std::ranges::copy(a.row_start, static_cast<SuiteSparse_long*>(a_->p));
+    std::ranges::copy(a.col_index, static_cast<SuiteSparse_long*>(a_->i));
+    std::ranges::copy(a.values, static_cast<double*>(a_->x));
+    b_ = cholmod_l_zeros(a.rows, 1, CHOLMOD_REAL, &common_);
+    std::ranges::copy(system.b, static_cast<double*>(b_->x));
+  }
+  ~solver() {
+    cholmod_l_free_factor(&factor_, &common_);
+    cholmod_l_free_sparse(&a_, &common_);
+    for (cholmod_dense** vector : {&b_, &x_}) cholmod_l_free_dense(vector, &common_);
+    cholmod_l_finish(&common_);
+  }
+
+  bool analyse() { return (factor_ = cholmod_l_analyze(a_, &common_)); }
+  bool factorise() { return cholmod_l_factorize(a_, factor_, &common_); }
+  bool solve(double* x) {
+    x_ = cholmod_l_solve(CHOLMOD_A, factor_, b_, &common_);
+    if (x_) std::copy_n(static_cast<double*>(x_->x), x_->nrow, x);
+    return x_;
+  }
+
+ private:
+  cholmod_common common_;
+  cholmod_sparse* a_;
+  cholmod_dense *b_, *x_ = nullptr;
+  cholmod_factor* factor_ = nullptr;
+};
+
+const bool added =
+    measure_direct<solver>(direct_step::analysis) && measure_direct<solver>(direct_step::cholesky);
+
+}  // namespace

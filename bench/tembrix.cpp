@@ -1,0 +1,49 @@
+// The direct solver through its front door, on all cores and on one.
+#include "ozr/tembrix.h"
+
+#include "bench/grid_systems.h"
+#include "platform/wvt/test_hooks.h"
+
+namespace {
+
+using namespace ozr::bench;
+
+class solver {
+ public:
+  explicit solver(grid_system& system) : system_(system) { control_[OZR_TEMBRIX_ZERO_BASED] = 1; }
+  ~solver() { call(OZR_TEMBRIX_RELEASE); }
+
+  bool analyse() { return call(OZR_TEMBRIX_ANALYSE); }
+  bool factorise() { return call(OZR_TEMBRIX_FACTORISE); }
+  bool solve(double* x) { return call(OZR_TEMBRIX_SOLVE, x); }
+
+ private:
+  bool call(std::int64_t phase, double* x = nullptr) {
+    const std::int64_t one = 1, quiet = 0;
+    const std::int64_t type = system_.definite ? OZR_TEMBRIX_REAL_DEFINITE : OZR_TEMBRIX_REAL_UNSYMMETRIC;
+    const auto& a = system_.a;
+    std::int64_t error = 0;
+    ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &a.rows, a.values.data(), a.row_start.data(),
+                    a.col_index.data(), nullptr, &one, control_, &quiet, system_.b.data(), x, &error);
+    return error == 0;
+  }
+
+  grid_system& system_;
+  void* handle_[64] = {};
+  std::int64_t control_[64] = {};
+};
+
+struct solver_on_one_core : solver {
+  using solver::solver;
+  bool factorise() {
+    const wvt::thread_limit one(1);
+    return solver::factorise();
+  }
+};
+
+const bool added = measure_direct<solver>(direct_step::analysis) &&
+                   measure_direct<solver>(direct_step::cholesky) && measure_direct<solver>(direct_step::lu) &&
+                   measure_direct<solver_on_one_core>(direct_step::cholesky, "_one_core") &&
+                   measure_direct<solver_on_one_core>(direct_step::lu, "_one_core");
+
+}  // namespace
