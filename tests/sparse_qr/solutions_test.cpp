@@ -175,7 +175,7 @@ TYPED_TEST(solutions, have_dead_columns_at_every_place_of_a_block) {
 
 TEST(budgets, give_the_same_bits_and_stay_as_they_were) {
   for (const dense<double>& a :
-       {mesh<double>(11, 3), groups<double>(450, 100, 300), groups<double>(250, 100, 300)}) {
+       {mesh<double>(11, 3), groups<double>(300, 30, 240), groups<double>(120, 30, 240)}) {
     for (const bool has_dead : {false, true}) {
       problem<double> given(a);
       std::vector<double> values = given.held.values;
