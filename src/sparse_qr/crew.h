@@ -31,17 +31,22 @@ class crew {
     };
     own.unfinished.store(pieces, std::memory_order_relaxed);
     own.unclaimed.store(pieces, std::memory_order_release);
-    for (backoff wait; own.unfinished.load(std::memory_order_acquire) > 0;) {
-      if (!help(owner)) wait.pause();
-    }
+    help_until(owner, [&] { return own.unfinished.load(std::memory_order_acquire) == 0; });
   }
 
-  // Does one piece that is on offer, if there is any. Own ones come first.
-  bool help(std::int64_t worker) {
-    for (std::int64_t i = worker; i < worker + offers_.size(); ++i) {
-      if (take_piece(offers_[i < offers_.size() ? i : i - offers_.size()], worker)) return true;
+  // Does pieces that are on offer, own ones first.
+  template <class Condition>
+  void help_until(std::int64_t worker, const Condition& is_over) {
+    for (backoff wait; !is_over();) {
+      std::int64_t tried = 0;
+      while (tried < offers_.size() && !take_piece(offers_[(worker + tried) % offers_.size()], worker))
+        ++tried;
+      if (tried < offers_.size()) {
+        wait = {};
+      } else {
+        wait.pause();
+      }
     }
-    return false;
   }
 
  private:

@@ -20,7 +20,10 @@ namespace ozr::sparse_qr {
 
 // Columns that a block of reflectors is applied to at once. They stay in the second cache between the two
 // products, and the last fronts have one for each of many workers.
-inline constexpr std::int64_t strip_width = 96;
+inline constexpr std::int64_t strip_width = 48;
+// Up to so many columns are one piece: they are done before a helper would have fetched them.
+inline constexpr std::int64_t most_unshared_columns = 192;
+inline constexpr std::int64_t strip_work_size = most_unshared_columns * widest_block;
 
 // An array for each worker. Workers don't share cache lines.
 template <class E>
@@ -59,7 +62,7 @@ struct front_site {
   const worker_arrays<I> row_key{workers, state.max_front_rows}, row_source{workers, state.max_front_rows};
   // Of the piece that it is at.
   const worker_arrays<T> panel{workers, state.panel_work_size};
-  const worker_arrays<T> strip_work{workers, 2 * strip_width* widest_block};
+  const worker_arrays<T> strip_work{workers, strip_work_size};
   const worker_arrays<I> entry_key{workers, longest_row}, entry_order{workers, longest_row};
 
  private:
@@ -179,7 +182,7 @@ class dense_front {
     for (block made;;) {
       block next = block_after(front_, made);
       const bool is_last = next.width == 0;
-      const bool is_narrow = front_.ncols - made.end_column() <= 2 * strip_width;
+      const bool is_narrow = front_.ncols - made.end_column() <= most_unshared_columns;
       const std::int64_t first_end = is_narrow || made.width == 0 ? front_.ncols : next.end_column();
       const std::int64_t strips = (front_.ncols - first_end + strip_width - 1) / strip_width;
       bool is_sound = true;

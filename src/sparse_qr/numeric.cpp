@@ -1,6 +1,7 @@
 // The multifrontal factorisation. Workers take the leaves of the tree of fronts run by run, and whoever
 // finishes the last child of a front goes on with that front. The last fronts hold most of the work, so
-// pieces of a large front go before any new run.
+// workers that find no run left help with pieces of them. (Helping sooner moves fronts from cache to cache,
+// and costs a tenth of the time.)
 //
 // The first attempt takes every column for independent of those before it. When nothing is left of one, the
 // fronts get room for dead columns and the work starts over; so it stays until the next analysis.
@@ -82,21 +83,17 @@ bool factorise_fronts(front_site<T, I>& site, I* children_done) {
     }
     stopped.store(true, std::memory_order_relaxed);
   };
+  const auto is_over = [&] {
+    return roots_left.load(std::memory_order_relaxed) == 0 || stopped.load(std::memory_order_relaxed);
+  };
   parallel_run(site.workers, [&](std::int64_t worker) {
-    std::int64_t run = 0;
-    for (backoff wait;
-         roots_left.load(std::memory_order_relaxed) > 0 && !stopped.load(std::memory_order_relaxed);) {
-      if (site.helpers.help(worker)) {
-        wait = {};
-      } else if (run < state.run_count &&
-                 (run = next_run.fetch_add(1, std::memory_order_relaxed)) < state.run_count) {
-        for (I front = state.front_schedule[run]; front < state.front_schedule[run + 1]; ++front) {
-          if (state.front_records[front].nchildren == 0) climb(front, worker);
-        }
-      } else {
-        wait.pause();
+    for (std::int64_t run;
+         !is_over() && (run = next_run.fetch_add(1, std::memory_order_relaxed)) < state.run_count;) {
+      for (I front = state.front_schedule[run]; front < state.front_schedule[run + 1]; ++front) {
+        if (state.front_records[front].nchildren == 0) climb(front, worker);
       }
     }
+    site.helpers.help_until(worker, is_over);
   });
   return !stopped.load(std::memory_order_relaxed);
 }
