@@ -3,23 +3,13 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/core/test_hooks.h"
 #include "tests/pdepl/grid_problem.h"
+#include "tests/support/failures.h"
 #include "tests/support/matrix.h"
 
 namespace ozr::test {
 
 inline const std::string all_ends[] = {"dd", "dn", "nd", "nn", "pp"};
-
-// Work arrays start as NaN, and none may be left over.
-class watched_memory : public testing::Test {
- protected:
-  ~watched_memory() override { EXPECT_EQ(watch_.live_blocks(), 0); }
-
- private:
-  ozr_core::tuned_answer poison_{"watched blocks start as NaN", 1};
-  ozr_core::allocation_watch watch_;
-};
 
 // Calls visit(place in the grid, indices) for every unknown.
 template <class T, class Visit>

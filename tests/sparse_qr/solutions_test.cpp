@@ -2,12 +2,13 @@
 #include "src/sparse_qr/blocks.h"
 #include "src/sparse_qr/steps.h"
 #include "tests/sparse_qr/problems.h"
+#include "tests/support/failures.h"
 
 namespace ozr::test {
 namespace {
 
 template <class Kind>
-struct solutions : testing::Test {};
+struct solutions : watched_memory {};
 TYPED_TEST_SUITE(solutions, real_kinds);
 
 #define OZR_KIND                         \
@@ -114,6 +115,11 @@ TYPED_TEST(solutions, solve_consistent_systems_whose_pattern_lacks_rank) {
     ASSERT_TRUE(std::ranges::all_of(x, [](T element) { return std::isfinite(element); }));
     ASSERT_TRUE(close(times(a, x), b, tolerance<T>(columns, length(x) + 1)));
     ASSERT_EQ(given.rsolve(given.qmult(b)), x);
+    // The fronts share one array, where no checker sees that one runs into the next.
+    for (const auto& front : sparse_qr::fronts_of(given.state())) {
+      sparse_qr::for_each_block(front,
+                                [&](const auto& block) { ASSERT_LE(block.end_offset(), front.house_size); });
+    }
     deficient += given.state().rank_total < sparse_qr::position_count(given.state());
   }
   EXPECT_GT(deficient, 300);

@@ -25,4 +25,14 @@ void for_each_refused_allocation(const Call& call, std::int64_t spared = 0) {
   FAIL() << "the call never gets through";
 }
 
+// Work arrays start as NaN, and none may be left over.
+class watched_memory : public testing::Test {
+ protected:
+  ~watched_memory() override { EXPECT_EQ(watch_.live_blocks(), 0); }
+
+ private:
+  ozr_core::tuned_answer poison_{"watched blocks start as NaN", 1};
+  ozr_core::allocation_watch watch_;
+};
+
 }  // namespace ozr::test
