@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 #include <type_traits>
 
 #include "common/tembrix/builds.h"
@@ -88,10 +89,10 @@ void print_per_cent(std::int32_t per_cent) {
 }
 
 // Tells the caller's progress handler how far a factorisation has come. True when it asks to stop.
-inline bool factorisation_must_stop(std::int32_t per_cent) {
-  constexpr char stage[] = "Tembrix: factorization phase";
+// The zero behind the stage's text counts in its length.
+inline bool factorisation_must_stop(std::string_view stage, std::int32_t per_cent) {
   const std::int32_t thread = 0;
-  return core_ozr_serv_progress(&thread, &per_cent, stage, sizeof stage) != 0;
+  return core_ozr_serv_progress(&thread, &per_cent, stage.data(), std::ssize(stage) + 1) != 0;
 }
 
 }  // namespace ozr::core

@@ -20,6 +20,7 @@ struct entry_map {
   const Int* entry_value = nullptr;            // position in matrix_values
   const Int* upper_entry_start = nullptr;
   const std::int64_t* upper_entry_target = nullptr;
+  const Int* upper_entry_value = nullptr;  // where the entries of U stand elsewhere than behind those of L
   // The position at which each column begins, as the targets count.
   const std::int64_t* lower_pointer = nullptr;
   const std::int64_t* upper_pointer = nullptr;
@@ -60,9 +61,12 @@ template <class T, class Int, class Visit>
 void for_each_entry(const entry_map<T, Int>& map, factor_form form, const panel<T, Int>& p,
                     const std::int64_t* offsets, const Visit& visit) {
   const bool lu = form.kind == factor_kind::lu, blocks = map.block_size > 1, variable = p.rows.is_variable();
-  // Entry e, from 0, goes to a position of column j in L or U.
+  const std::int64_t lower_entries = lu ? map.entry_start[map.order] - 1 : 0;
+  const Int* const upper_value =
+      map.upper_entry_value ? map.upper_entry_value : map.entry_value + lower_entries;
+  // Entry e, from 0, of L or U goes to a position of column j there.
   const auto place = [&](std::int64_t j, std::int64_t e, std::int64_t position, bool upper, bool mirrored) {
-    const std::int64_t value = map.entry_value[e] - 1;
+    const std::int64_t value = (upper ? upper_value : map.entry_value)[e] - 1;
     const std::int64_t* const pointer = upper ? map.upper_pointer : map.lower_pointer;
     placed_entry<T> entry{
         .from = map.matrix_values, .to = upper ? p.upper : p.diagonal, .sign = mirrored ? form.sign() : 1};
@@ -80,7 +84,8 @@ void for_each_entry(const entry_map<T, Int>& map, factor_form form, const panel<
     }
     if (map.scaling_factors) {
       const std::int64_t column = position > 0 ? map.value_scale_index[value] : map.unpermuted_index[j - 1];
-      entry.row_factor = map.scaling_factors[std::int64_t{lu ? map.order : 0} + map.entry_row_scale[e] - 1];
+      const std::int64_t row = map.entry_row_scale[upper ? lower_entries + e : e];
+      entry.row_factor = map.scaling_factors[(lu ? map.order : 0) + row - 1];
       entry.column_factor = map.scaling_factors[column - 1];
     }
     visit(entry);
@@ -93,9 +98,8 @@ void for_each_entry(const entry_map<T, Int>& map, factor_form form, const panel<
       place(j, e, map.entry_target[e], false, map.entry_target[e] <= 0 || diagonal_block);
     }
     if (!lu) continue;
-    const std::int64_t lower_entries = map.entry_start[map.order] - 1;
     for (std::int64_t e = map.upper_entry_start[j - 1] - 1; e < map.upper_entry_start[j] - 1; ++e)
-      place(j, lower_entries + e, map.upper_entry_target[e], true, true);
+      place(j, e, map.upper_entry_target[e], true, true);
   }
 }
 

@@ -2,6 +2,7 @@
 // Inside a run the panels lie as in the whole factor.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <limits>
@@ -26,6 +27,11 @@ struct run_values {
 };
 struct run_lengths {
   std::int64_t lower = 0, upper = 0;
+
+  // Grows until the other fits.
+  void hold(const run_lengths& other) {
+    lower = std::max(lower, other.lower), upper = std::max(upper, other.upper);
+  }
 };
 
 template <class Int>

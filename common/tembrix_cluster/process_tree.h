@@ -60,6 +60,13 @@ struct process_tree {
   }
   range ranks_of(std::int64_t node) const { return {rank_tree[2 * node], rank_tree[2 * node + 1] + 1}; }
 
+  // Whether any ranks work together at a level.
+  bool has_groups(int level) const {
+    const range nodes = nodes_at(level, leaves);
+    for (std::int64_t node = nodes.begin; node < nodes.end; ++node)
+      if (ranks_of(node).size() > 1) return true;
+    return false;
+  }
   // The ranks with whom a rank works at a level, itself among them.
   range group(int rank, int level) const {
     const range nodes = nodes_at(level, leaves);
@@ -89,8 +96,15 @@ template <class Int>
 class level_groups {
  public:
   level_groups(const communicator& ranks, const process_tree<Int>& tree) : tree_(tree), rank_(ranks.rank()) {
-    for (int level = 0; level < tree.levels(); ++level)
-      members_[level] = ranks.split(static_cast<int>(tree.group(rank_, level).begin));
+    for (int level = 0; level < tree.levels(); ++level) {
+      const range group = tree.group(rank_, level);
+      // Most levels need no messages for it: either all ranks work alone, or all together.
+      if (group.size() == ranks.size()) {
+        members_[level] = communicator(ranks.handle());
+      } else if (tree.has_groups(level)) {
+        members_[level] = ranks.split(static_cast<int>(group.begin));
+      }
+    }
   }
 
   int levels() const { return tree_.levels(); }

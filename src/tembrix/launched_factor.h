@@ -8,6 +8,15 @@
 
 namespace ozr::tembrix {
 
+// The U of an argument list is laid out for blocks of one size. `point_start` is null without variable
+// blocks.
+inline bool suits_upper_factor(const std::int64_t* point_start, std::int64_t blocks,
+                               std::int64_t block_size) {
+  for (std::int64_t j = 0; point_start && j < blocks; ++j)
+    if (point_start[j + 1] - point_start[j] != block_rows::uniform(block_size).uniform_size()) return false;
+  return true;
+}
+
 template <class T, class Int>
 class launched_factor {
  public:
@@ -33,13 +42,9 @@ class launched_factor {
     bounds_ = panel_bounds::of<Int>(view_);
   }
 
-  // The U of a launcher is laid out for blocks of one size.
   bool is_possible() const {
-    if (!given_.vbsr_point_start || !given_.unsymmetric) return true;
-    const block_rows rows = block_rows::variable(given_.vbsr_point_start);
-    for (std::int64_t j = 1; j <= bounds_.blocks; ++j)
-      if (rows.size(j) != view_.rows.uniform_size()) return false;
-    return true;
+    return !given_.unsymmetric ||
+           suits_upper_factor(given_.vbsr_point_start, bounds_.blocks, given_.block_size);
   }
 
   factor_form form() const { return form_; }

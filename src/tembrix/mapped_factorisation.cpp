@@ -8,7 +8,7 @@
 #include <array>
 #include <cstdlib>
 
-#include "common/core/record_kernels.h"
+#include "src/tembrix/factor_progress.h"
 #include "src/tembrix/launched_factor.h"
 
 namespace ozr::tembrix {
@@ -56,7 +56,11 @@ template <class T, class Int>
 class mapped_factorisation {
  public:
   explicit mapped_factorisation(const factor_arguments<T, Int>& given)
-      : given_(given), factor_(given), worker_(factor_.make_worker()), children_(given.supernode_count) {}
+      : given_(given),
+        factor_(given),
+        worker_(factor_.make_worker()),
+        children_(given.supernode_count),
+        progress_("Tembrix: factorization phase", given.total_work, given.message_level != 0) {}
 
   void run() {
     if (!worker_ || !children_) return void(*given_.error = factorisation_without_memory);
@@ -65,19 +69,16 @@ class mapped_factorisation {
     if (groups < 1 || !factor_.is_possible()) return factor_.report({}, factorisation_failed);
 
     const std::array<supernode_range, 3> ranges = ranges_of(given_.group_ranges, groups);
-    bool opened = false;
     for (const supernode_range& of : ranges) {
       if (of.empty() || error_ != 0) continue;
-      if (prints() && !std::exchange(opened, true)) core::open_per_cent_display<T, Int>();
+      progress_.open();
       factorise(of);
-      if (prints() && &of == &ranges.back()) core::print_per_cent<T, Int>(100);
+      if (&of == &ranges.back()) progress_.close();
     }
     factor_.report(worker_.counts(), error_);
   }
 
  private:
-  bool prints() const { return given_.message_level != 0; }
-
   void factorise(supernode_range of) {
     order_from_leaves(of, given_.supernode_parent, children_.data(), given_.schedule);
     for (std::int64_t position = of.first; position <= of.last; ++position) {
@@ -96,24 +97,14 @@ class mapped_factorisation {
     for (std::int64_t k = sources.begin; k < sources.end; ++k)
       worker_.update(factor_.view().panel(given_.update_source[k]).read_only(), given_.update_rows[k]);
     if (const std::int64_t column = worker_.factor()) error_ = factor_.error_at(column);
-    report_progress(target.listed * target.width);
-  }
-
-  void report_progress(std::int64_t work) {
-    work_done_ += work;
-    if (given_.total_work < 1) return;
-    const auto per_cent = static_cast<std::int32_t>(work_done_ * 100 / given_.total_work);
-    if (core::factorisation_must_stop(per_cent) && error_ == 0) error_ = factorisation_stopped;
-    if (per_cent > last_per_cent_ && prints()) core::print_per_cent<T, Int>(per_cent);
-    last_per_cent_ = per_cent;
+    if (progress_.must_stop_after(target) && error_ == 0) error_ = factorisation_stopped;
   }
 
   const factor_arguments<T, Int>& given_;
   const launched_factor<T, Int> factor_;
   supernode_worker<T, Int> worker_;
   const workspace<Int> children_;
-  std::int64_t work_done_ = 0;
-  std::int32_t last_per_cent_ = 0;
+  factor_progress<T, Int> progress_;
   Int error_ = 0;
 };
 

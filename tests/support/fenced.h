@@ -27,6 +27,8 @@ class fenced {
   ~fenced() { munmap(map_, mapped_); }
   fenced(const fenced&) = delete;
 
+  void forbid_writing() const { mprotect(map_ + closed, mapped_ - 2 * closed, PROT_READ); }
+
   T* data() const { return data_; }
   std::vector<T> values() const { return {data_, data_ + count_}; }
 

@@ -1,0 +1,171 @@
+// What a rank does at one level of a factorisation.
+//
+//   alone:   for each own supernode s: A(s) -= updates of all own earlier supernodes; factor A(s)
+//   shared:  for each member m: A(m) = sum over the group of what each rank's lower levels contribute to m's
+//   run
+//            for each panel in order: its owner factors it and hands it to the members that own later ones;
+//            these update their own
+//
+// The values of the matrix lie in the owner's storage only, so they count once. Nothing here allocates. A
+// rank that has failed goes on with every exchange and leaves out the arithmetic; its group learns of the
+// failure before it uses anything of that rank's, so no pivot fails in consequence of another failure.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "common/tembrix/supernode_worker.h"
+#include "common/tembrix_cluster/level_storage.h"
+
+namespace ozr::tembrix {
+
+// The room that a level needs for what belongs to other members: a whole run to contribute to, but at the
+// leaves, below which nothing contributes, only one panel.
+template <class Int>
+run_lengths room_for_level(const factor_shape<Int>& shape, bool lu, const process_tree<Int>& tree, int rank,
+                           int level) {
+  run_lengths most;
+  const range group = tree.group(rank, level);
+  for (std::int64_t other = group.begin; other < group.end; ++other) {
+    if (other == rank) continue;
+    const supernode_range run = tree.own(other, level);
+    if (level > 0) most.hold(lengths_of(shape, lu, run));
+    for (std::int64_t s = run.first; level == 0 && s <= run.last; ++s)
+      most.hold(lengths_of(shape, lu, {s, s}));
+  }
+  return most;
+}
+
+// The steps take two functions:
+//   load(panel)   fills the worker's target with the matrix, or does nothing when the values lie there
+//   already done(panel)   is told of each panel that this rank has factored, and answers 0 or a status that
+//   stops it
+template <class T, class Int>
+struct level_factoriser {
+  const level_storage<T, Int>& storage;
+  update_lists<Int> updates;
+  supernode_worker<T, Int>& worker;
+  run_values<T> room;
+  // Supernodes outside these take updates, but aren't factored and give none.
+  supernode_range pivotal = storage.shape().all();
+  // A positive status is the block column without a pivot.
+  first_failure failure = {};
+
+  template <class Load, class Done>
+  void factor_alone(supernode_range run, const Load& load, const Done& done) {
+    for (std::int64_t s = run.first; s <= run.last && !failure; ++s) {
+      const panel<T, Int> target = storage.panel(s);
+      worker.begin(target);
+      load(target);
+      apply_own_sources(s, storage.levels());
+      if (is_pivotal(s)) factor(target, done);
+    }
+  }
+
+  // Leaves what this rank's lower levels subtract from a member's run in the room. On that member itself it
+  // is subtracted from the matrix, in the storage.
+  template <class Load>
+  void contribute(const tree_level<Int>& level, int member, const Load& load) {
+    const supernode_range run = level.of_member(member);
+    for (std::int64_t s = run.first; s <= run.last && !failure; ++s) {
+      const panel<T, Int> target = storage.panel_in(values_of(level, member), run.first, s);
+      worker.begin(target);
+      member == level.members.rank() ? load(target) : clear_panel(target);
+      apply_own_sources(s, level.number);
+    }
+  }
+
+  void sum_contributions(const tree_level<Int>& level, int member) const {
+    const run_values<T> values = values_of(level, member);
+    const run_lengths lengths = storage.lengths(level.of_member(member));
+    level.members.sum_to(member, values.lower, lengths.lower);
+    if (lengths.upper > 0) level.members.sum_to(member, values.upper, lengths.upper);
+  }
+
+  template <class Done>
+  void factor_together(const tree_level<Int>& level, const Done& done) {
+    failure.note(level.members.agree(failure.status()));
+    const int me = level.members.rank();
+    // The owner of the current run, as rank 0, and the members that own later ones.
+    communicator waiting = level.members.split(level.own().empty());
+    if (level.own().empty()) return;
+    for (int owner = 0; owner <= me; ++owner) {
+      const supernode_range run = level.of_member(owner);
+      if (run.empty()) continue;
+      for (std::int64_t s = std::max(run.first, pivotal.first); s <= std::min(run.last, pivotal.last); ++s) {
+        const panel<T, Int> source = owner == me ? storage.panel(s) : storage.panel_in(room, s, s);
+        if (owner == me && !failure) {
+          worker.begin(source);
+          factor(source, done);
+        }
+        hand_on(source, waiting);
+        if (!failure) update_targets(source.read_only(), level.own());
+      }
+      if (waiting.size() > 1) waiting = waiting.split(owner == me);
+    }
+  }
+
+  // All that a level asks of this rank.
+  template <class Load, class Done>
+  void factor_level(const tree_level<Int>& level, const Load& load, const Done& done) {
+    if (!level.is_shared()) return factor_alone(level.own(), load, done);
+    for (int member = 0; member < level.members.size(); ++member) {
+      if (level.number > 0 || member == level.members.rank()) contribute(level, member, load);
+      if (level.number > 0) sum_contributions(level, member);
+    }
+    factor_together(level, done);
+  }
+
+ private:
+  bool is_pivotal(std::int64_t s) const { return pivotal.first <= s && s <= pivotal.last; }
+
+  run_values<T> values_of(const tree_level<Int>& level, int member) const {
+    return member == level.members.rank() ? storage.values(level.number) : room;
+  }
+
+  // Updates the worker's target with this rank's supernodes below a level.
+  void apply_own_sources(std::int64_t target, int end_level) const {
+    const range sources = updates.sources_of(target);
+    for (std::int64_t k = sources.begin; k < sources.end; ++k) {
+      const std::int64_t s = updates.update_source[k];
+      if (is_pivotal(s) && storage.level_of(s) < end_level)
+        worker.update(storage.panel(s).read_only(), updates.update_rows[k]);
+    }
+  }
+
+  // The panel is the worker's target.
+  template <class Done>
+  void factor(const panel<T, Int>& complete, const Done& done) {
+    failure.note(worker.factor());
+    failure.note(done(complete));
+  }
+
+  void hand_on(const panel<T, Int>& p, const communicator& waiting) {
+    if (waiting.size() == 1) return;
+    const std::int64_t status = waiting.value_of(0, failure.status());
+    failure.note(status);
+    if (status != 0) return;
+    waiting.broadcast(p.diagonal, p.height * p.width);
+    if (p.upper) waiting.broadcast(p.upper, p.below() * p.width);
+    if (p.row_pivots) waiting.broadcast(p.row_pivots, p.width);
+    if (p.col_pivots) waiting.broadcast(p.col_pivots, p.width);
+  }
+
+  // The source's rows tell its targets in a run.
+  void update_targets(const panel<const T, Int>& source, supernode_range run) const {
+    const Int* const first_column = storage.shape().supernode_first_column;
+    const Int* const end = source.row_list + source.listed;
+    const Int* row = source.row_list + source.blocks;
+    for (std::int64_t next = run.first; next <= run.last;) {
+      row = std::lower_bound(row, end, first_column[next - 1]);
+      if (row == end || *row >= first_column[run.last]) return;
+      const std::int64_t target =
+          std::upper_bound(first_column + next, first_column + run.last, *row) - first_column;
+      worker.begin(storage.panel(target));
+      worker.update(source, end - row);
+      next = target + 1;
+    }
+  }
+};
+
+}  // namespace ozr::tembrix

@@ -1,0 +1,41 @@
+// The ways in which the distributed front door has a factor made and solved with.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix_cluster/communicator.h"
+#include "platform/core/tembrix/roads.h"
+
+namespace ozr_core::tembrix {
+
+// Runs what each rank does by itself and may throw. If one throws, all throw the same failure.
+template <class Body>
+void together(const communicator& ranks, const Body& body) {
+  const int64_t error = ranks.agree(error_of([&] { return body(), OZR_TEMBRIX_SUCCESS; }));
+  fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
+}
+
+// How a call's matrix, or its right-hand sides, lie over the ranks.
+struct given_rows {
+  bool spread;     // else rank 0 has them all
+  ozr::range own;  // from 0, as the caller counts
+};
+
+// An analysed matrix and its factors; the constructor of a road is its analysis. Every function is
+// collective, gets a call that was checked, and throws on all ranks or on none. Columns are whole, and are
+// there on rank 0 only.
+template <class T, class Int>
+struct cluster_road {
+  virtual ~cluster_road() = default;
+
+  // From the call's values, for its factor number. The counts are those of all ranks, on rank 0.
+  virtual pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual void solve(const communicator& ranks, Int number, const solve_request<T>& request) = 0;
+
+  // What the measure needs: r = b - op(A) x, and on rank 0 the sums of the moduli in the rows of op(A).
+  virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
+                        const T* x, T* r) = 0;
+  virtual const double* row_sums(const communicator& ranks, Int number, ozr::operation op) = 0;
+};
+
+}  // namespace ozr_core::tembrix

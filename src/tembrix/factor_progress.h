@@ -1,0 +1,44 @@
+// Tells the caller's progress handler, and whoever reads the output, how far one thread's factorisation has
+// come.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <utility>
+
+#include "common/core/record_kernels.h"
+#include "common/tembrix/factor_view.h"
+
+namespace ozr::tembrix {
+
+template <class T, class Int>
+class factor_progress {
+ public:
+  // `stage` is a literal. Without a total nobody is told of single panels.
+  factor_progress(std::string_view stage, std::int64_t total_work, bool prints)
+      : stage_(stage), total_work_(total_work), prints_(prints) {}
+
+  void open() {
+    if (prints_ && !std::exchange(opened_, true)) core::open_per_cent_display<T, Int>();
+  }
+  void close() const {
+    if (prints_) core::print_per_cent<T, Int>(100);
+  }
+
+  bool must_stop_after(const panel_shape<Int>& factored) {
+    if (total_work_ < 1) return false;
+    work_done_ += factored.listed * factored.width;
+    const auto per_cent = static_cast<std::int32_t>(work_done_ * 100 / total_work_);
+    const bool stop = core::factorisation_must_stop(stage_, per_cent);
+    if (per_cent > std::exchange(last_per_cent_, per_cent) && prints_) core::print_per_cent<T, Int>(per_cent);
+    return stop;
+  }
+
+ private:
+  std::string_view stage_;
+  std::int64_t total_work_, work_done_ = 0;
+  std::int32_t last_per_cent_ = 0;
+  bool prints_, opened_ = false;
+};
+
+}  // namespace ozr::tembrix
