@@ -1,0 +1,83 @@
+// The solvers on an operator of the test's own, which can be large, and can fail.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "src/eigen/interval.h"
+#include "src/eigen/krylov_schur.h"
+
+namespace ozr::eigen {
+namespace {
+
+// Diagonal, with descending eigenvalues that lie closer together towards 0. Blocks are row-major.
+class thinning_operator final : public linear_operator<double> {
+ public:
+  explicit thinning_operator(std::int64_t order) : linear_operator(order), values(order) {
+    for (std::int64_t i = 0; i < order; ++i) values[i] = 1 - std::cbrt((i + 100.0) / (order + 99.0));
+  }
+
+  status apply(const double* x, double* y, std::int64_t columns) override {
+    if (++products == failing_product) return status::unsupported;
+    for (std::int64_t i = 0; i < order * columns; ++i) y[i] = values[i / columns] * x[i];
+    return status::success;
+  }
+
+  std::vector<double> values;
+  std::int64_t products = 0, failing_product = 0;
+};
+
+// The start vector has little of the one eigenvector here whose value stands just beyond all others.
+TEST(EigenEstimation, BoundsTheSpectrumWhereRitzValuesFallShort) {
+  thinning_operator op(100'000);
+  for (std::int64_t i = 0; i < op.order; ++i) op.values[i] = i / 1e5;
+  op.values[3] = 1.001;
+  const auto estimated = estimate<double>(op, spectrum_end::largest,
+                                          {.target = 20'000, .widening = 1.001, .moments = 16, .vectors = 1});
+  ASSERT_TRUE(estimated);
+  EXPECT_GE(estimated->wanted.high, 1.001);
+  EXPECT_LT(estimated->wanted.high, 1.01);
+}
+
+// Without exact counts nothing would make up for an estimate that is off.
+TEST(EigenEstimation, FindsAnIntervalWithAboutTheTarget) {
+  thinning_operator op(1000);
+  for (const spectrum_end end : {spectrum_end::largest, spectrum_end::smallest}) {
+    const auto estimated =
+        estimate<double>(op, end, {.target = 100, .widening = 1.05, .moments = 256, .vectors = 50});
+    ASSERT_TRUE(estimated);
+    const auto is_inside = [&](double value) {
+      return value >= estimated->wanted.low && value <= estimated->wanted.high;
+    };
+    EXPECT_NEAR(std::ranges::count_if(op.values, is_inside), 100, 6);
+    EXPECT_TRUE(is_inside(end == spectrum_end::largest ? op.values.front() : op.values.back()));
+  }
+}
+
+TEST(EigenProducts, EndASolveWithTheirStatus) {
+  double values[2], residuals[2];
+  const settings with = {.tolerance_exponent = 11,
+                         .basis_size = 10,
+                         .iteration_limit = 2,
+                         .filter_terms = 0,
+                         .vectors = 0,
+                         .absolute = false,
+                         .measure = 1};
+  // Two passes make 10 and 4 steps, and each measures two residuals.
+  for (std::int64_t failing = 1; failing <= 19; ++failing) {
+    thinning_operator op(50);
+    op.failing_product = failing;
+    EXPECT_EQ(krylov_schur<double>(op, {spectrum_end::largest, 2, with, values, nullptr, residuals}).done,
+              failing <= 18 ? status::unsupported : status::success)
+        << "product " << failing;
+  }
+  for (const std::int64_t failing : {5, 55}) {  // among the bounds, and among the moments
+    thinning_operator op(50);
+    op.failing_product = failing;
+    EXPECT_FALSE(estimate<double>(op, spectrum_end::largest,
+                                  {.target = 5, .widening = 1.1, .moments = 16, .vectors = 2}));
+  }
+}
+
+}  // namespace
+}  // namespace ozr::eigen
