@@ -188,13 +188,15 @@ struct pds_descriptor {
 // What the core tells the solve drivers, in 64-bit words for both widths.
 struct solver_words {
   std::int64_t block_rows, unnamed_1[3];
-  std::int64_t value_kind, unnamed_2[2];  // 1: real
-  std::int64_t overwrite_rhs, unnamed_3[3];
+  std::int64_t value_kind, unnamed_2[2];  // reals in a value
+  std::int64_t overwrite_rhs, unnamed_3[2], message_level;
   std::int64_t matrix_type, unnamed_4[2];
   std::int64_t thread_count, unnamed_5[7];
   std::int64_t update_rows, unnamed_6[7];
   std::int64_t supernode_count, unnamed_7[5];
-  std::int64_t kernel_scratch_length, unnamed_8[10];
+  std::int64_t kernel_scratch_length, unnamed_8[2];
+  std::int64_t divergence_bound, iteration_limit, stagnation_start, iteration_failed,
+      unnamed_18[4];  // of CGS
   std::int64_t error_code, unnamed_9, error_flag;
   std::int64_t pivoting, unnamed_10[3];
   std::int64_t solve_stage, serial_switch, unnamed_11[3];

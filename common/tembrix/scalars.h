@@ -16,6 +16,17 @@ constexpr T mirror(T x, int sign) {
   return sign < 0 ? conjugate(x) : x;
 }
 
+// |x| in double. Ordinary numbers don't pay for the care that the ends of the range need.
+template <class T>
+double modulus(T x) {
+  if constexpr (is_complex<T>) {
+    const double re = x.real(), im = x.imag(), square = re * re + im * im;
+    return square > 0x1p-1000 && square < 0x1p1000 ? std::sqrt(square) : std::hypot(re, im);
+  } else {
+    return std::abs(x);
+  }
+}
+
 // x / d. No step of a complex quotient leaves the range unless the result does.
 template <class T>
 T divide(T x, T d) {

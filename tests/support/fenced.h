@@ -29,6 +29,9 @@ class fenced {
 
   void forbid_writing() const { mprotect(map_ + closed, mapped_ - 2 * closed, PROT_READ); }
 
+  // Writing to it ends the test too.
+  void make_read_only() const { mprotect(map_ + closed, mapped_ - 2 * closed, PROT_READ); }
+
   T* data() const { return data_; }
   std::vector<T> values() const { return {data_, data_ + count_}; }
 

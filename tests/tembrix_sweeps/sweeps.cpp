@@ -32,7 +32,7 @@ TYPED_TEST(Sweeps, SolveWithAnyValidFactorWholeAndByStages) {
           supernodal_structure<Int>::random(9, widest, block, widest), form, 5);
       const matrix<T> a = factor.product();
       for (const int code : {0, 1, 2}) {
-        for (const int columns : {1, 3}) {
+        for (const int columns : {1, 3, 4}) {
           SCOPED_TRACE(testing::Message() << "kind " << int(form.kind) << " hermitian " << form.hermitian
                                           << " block " << block << " op " << code << " columns " << columns);
           const matrix<T> solution = whole_matrix<T>(a.rows, columns, 7);

@@ -176,6 +176,8 @@ class analyser {
     list_updates();
     order_work();
     map_entries(a, entries(), chosen_.unsymmetric());
+    if (a.aids.matched_row) a.match_perm = from_one(a.aids.matched_row);
+    if (chosen_.similarity > 0) a.callers_block_start = from_one(a.block_partition);
   }
 
  private:

@@ -59,6 +59,9 @@ struct analysis {
   workspace<int64_t> entry_target, upper_entry_target;
   workspace<Int> entry_row_scale, value_scale_index;  // only with scaling
 
+  // For the solves, from 1: the matched rows, and the partition into variable blocks.
+  workspace<Int> match_perm, callers_block_start;
+
   factor_shape<Int> shape() const;
   subtree_map<const Int> subtrees() const { return {subtree_words.data(), leaves}; }
   // The supernodes of the marked rows; without any, an empty range behind the last.

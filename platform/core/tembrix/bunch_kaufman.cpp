@@ -6,14 +6,16 @@
 
 #include <utility>
 
-#include "common/tembrix/scalars.h"
+#include "common/tembrix/sweeps.h"
+#include "common/workspace.h"
 #include "ozr/types.h"
 
 namespace ozr_core::tembrix {
 namespace {
 
-using ozr::tembrix::divide;
-using ozr::tembrix::mirror;
+using namespace ozr::tembrix;
+using ozr::side, ozr::transpose, ozr::triangle;
+constexpr ozr::diagonal unit = ozr::diagonal::unit;
 
 template <class T, class Int, int sign>
 struct pivoted_block {
@@ -25,6 +27,46 @@ struct pivoted_block {
   const T* column(int64_t k) const { return values + k * ld; }
   // The diagonal of a Hermitian block is real, whatever is stored.
   T diagonal(int64_t k) const { return sign < 0 ? T(std::real(column(k)[k])) : column(k)[k]; }
+
+  // The unit L with all interchanges carried through its earlier columns, so that one trsm does for all
+  // columns of x. None where that doesn't pay or memory is refused.
+  ozr::workspace<T> plain_triangle(int64_t columns) const {
+    constexpr int64_t least_columns = 4, least_order = 8;
+    if (columns < least_columns || order < least_order) return {};
+    ozr::workspace<T> l(order * order);
+    for (int64_t k = 0; l && k < order;) {
+      const int64_t begin = k, end = k + (pivots[k] > 0 ? 1 : 2), partner = std::abs(pivots[k]) - 1;
+      for (int64_t j = 0; j < begin && partner != end - 1; ++j)
+        std::swap(l[end - 1 + j * order], l[partner + j * order]);
+      for (; k < end; ++k) {
+        std::fill(&l[k + k * order], &l[end + k * order], T(0));
+        std::copy(column(k) + end, column(k) + order, &l[end + k * order]);
+      }
+    }
+    return l;
+  }
+
+  void forward(vectors<T> x) const {
+    if (const auto l = plain_triangle(x.count)) {
+      interchange(pivots, order, false, false, x);
+      return ozr::core::trsm(side::left, triangle::lower, transpose::no, unit, order, x.count, T(1), l.data(),
+                             order, x.values, x.ld);
+    }
+    for (int64_t j = 0; j < x.count; ++j) forward(x.column(j));
+  }
+
+  void solve_diagonal(vectors<T> x) const {
+    for (int64_t j = 0; j < x.count; ++j) solve_diagonal(x.column(j));
+  }
+
+  void backward(vectors<T> x) const {
+    if (const auto l = plain_triangle(x.count)) {
+      ozr::core::trsm(side::left, triangle::lower, sign < 0 ? transpose::conjugate : transpose::yes, unit,
+                      order, x.count, T(1), l.data(), order, x.values, x.ld);
+      return interchange(pivots, order, false, true, x);
+    }
+    for (int64_t j = 0; j < x.count; ++j) backward(x.column(j));
+  }
 
   void forward(T* __restrict x) const {
     for (int64_t k = 0; k < order;) {
@@ -71,20 +113,16 @@ struct pivoted_block {
 
 }  // namespace
 
-#define OZR_EXPORT_PIECE(name, T, Int, sign, ...)                                                     \
+#define OZR_EXPORT_PIECE(name, T, Int, sign, piece)                                                   \
   extern "C" OZR_API void name(const char*, const Int* order, const Int* columns, const T* values,    \
-                               const Int* ld, const Int* pivots, T* b, const Int* ldb, Int* status) { \
-    const pivoted_block<T, Int, sign> block{*order, values, *ld, pivots};                             \
-    for (int64_t j = 0; j < *columns; ++j) {                                                          \
-      T* const x = b + j * *ldb;                                                                      \
-      __VA_ARGS__;                                                                                    \
-    }                                                                                                 \
+                               const Int* ld, const Int* pivots, T* x, const Int* ldx, Int* status) { \
+    pivoted_block<T, Int, sign>{*order, values, *ld, pivots}.piece(vectors<T>{x, *ldx, *columns});    \
     *status = 0;                                                                                      \
   }
-#define OZR_EXPORT_PIECES(family, T, Int, sign)                                                \
-  OZR_EXPORT_PIECE(ozr_pds_##family##_bklfw_noscal_tembrix, T, Int, sign, block.forward(x))    \
-  OZR_EXPORT_PIECE(ozr_pds_##family##_bkl_scal_tembrix, T, Int, sign, block.solve_diagonal(x)) \
-  OZR_EXPORT_PIECE(ozr_pds_##family##_bklbw_tembrix, T, Int, sign, block.backward(x))
+#define OZR_EXPORT_PIECES(family, T, Int, sign)                                       \
+  OZR_EXPORT_PIECE(ozr_pds_##family##_bklfw_noscal_tembrix, T, Int, sign, forward)    \
+  OZR_EXPORT_PIECE(ozr_pds_##family##_bkl_scal_tembrix, T, Int, sign, solve_diagonal) \
+  OZR_EXPORT_PIECE(ozr_pds_##family##_bklbw_tembrix, T, Int, sign, backward)
 #define OZR_EXPORT_BUNCH_KAUFMAN(mark, Int, R)             \
   OZR_EXPORT_PIECES(mark##dsytrs, R, Int, 1)               \
   OZR_EXPORT_PIECES(mark##zsytrs, std::complex<R>, Int, 1) \

@@ -1,4 +1,6 @@
 #include "common/tembrix/builds.h"
+#include "common/tembrix/solve_arguments.h"
+#include "platform/core/tembrix/layer_threads.h"
 #include "platform/core/tembrix/roads.h"
 
 namespace ozr_core::tembrix {
@@ -33,45 +35,22 @@ template <class T, class Int>
 void solve_in_core(const problem<T, Int>& given, const kept_factor<T, Int>& kept,
                    const solve_request<T>& request) {
   const analysis<Int>& s = given.structure;
-  const factor_view<const T, Int> factor = given.view(kept).read_only();
-  const int64_t n = given.order();
-  const workspace<T> work = needed<T>(n * request.columns);
-  const workspace<T> scratch = needed<T>(factor.most_rows_below(factor.all()) * request.columns);
-  const ozr::operation op = solve_operation(kept.form, op_of_control(request.op));
-  const solve_steps runs = steps_of(request.stage);
-
-  // The caller's row at a position, and its factor, on the side of the matrix's rows or of its columns.
-  const auto side = [&](bool of_rows, bool scaled, int64_t k) {
-    const int64_t column = s.scalar_perm[k],
-                  i = of_rows && s.aids.matched_row ? s.aids.matched_row[column] : column;
-    return std::pair(i, scaled && given.scaling ? given.scaling[of_rows ? n + i : i] : 1);
-  };
-  const bool cut = runs.forward && cuts_forward(request.partial_mode);
-  const int64_t first = cut ? factor.first_row(s.trailing().first) : 0;
-  for (int64_t j = 0; j < request.columns; ++j) {
-    for (int64_t k = 0; k < n; ++k) {
-      const auto [i, scale] = side(runs.forward && !transposes(op), runs.forward, k);
-      work[k + j * n] = k < first ? T(0) : request.b[i + j * n] * scale;
-    }
-  }
-  const auto run = [&](int which, supernode_range of) {
-    solve_stage(factor, kept.form, op, which, of, vectors<T>{work.data(), n, request.columns},
-                scratch.data());
-  };
-  if (given.chosen.schur_mode == 0 || request.stage == stage::whole) {
-    run(request.stage, factor.all());
-  } else if (request.stage == stage::diagonal) {
-    run(stage::whole, s.trailing());
-  } else {
-    run(request.stage, {1, s.trailing().first - 1});
-    if (runs.forward) run(stage::diagonal, {1, s.trailing().first - 1});
-  }
-  for (int64_t j = 0; j < request.columns; ++j) {
-    for (int64_t k = 0; k < n; ++k) {
-      const auto [i, scale] = side(runs.backward && transposes(op), runs.backward, k);
-      request.x[i + j * n] = work[k + j * n] * scale;
-    }
-  }
+  const factor_view<T, Int> factor = given.view(kept);
+  solver_words words = given.words(kept.form);
+  words.thread_count = thread_budget();
+  words.solve_stage = request.stage;
+  words.solve_op = op_of_control(request.op);
+  const pds_partial_solve partial{{}, request.partial_mode, request.partial_mode != 0 ? s.trailing_size : 0};
+  const Int columns = static_cast<Int>(request.columns);
+  const workspace<T> work = needed<T>(given.order());
+  layer_step<threaded_solve_step<Int>*>("ozr_pds_%s%ssssslv_thr_tembrix", width_mark<Int>, precision_mark<T>)(
+      &columns, request.x, const_cast<T*>(request.b), s.unpermuted_index.data(), nullptr,
+      s.supernode_first_column.data(), s.row_index_start.data(), s.row_indices.data(), s.lower_pointer.data(),
+      factor.lower, s.upper_pointer.data(), factor.upper, s.column_supernode.data(), factor.row_pivots,
+      factor.col_pivots, &words, &partial, work.data(), s.match_perm.data(), given.scaling.data(),
+      s.subtree_words.data(), nullptr, s.vbsr_lower_pointer.data(), nullptr, s.vbsr_point_start.data(),
+      s.callers_block_start.data());
+  fail_unless(words.error_flag == 0, OZR_TEMBRIX_NO_MEMORY);
 }
 
 #define OZR_INSTANTIATE(mark, field, Int, T)                                         \

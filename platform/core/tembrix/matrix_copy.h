@@ -8,6 +8,7 @@
 #include "common/operation.h"
 #include "common/tembrix/scalars.h"
 #include "platform/core/tembrix/door_call.h"
+#include "platform/core/tembrix/layer_threads.h"
 #include "platform/core/tembrix/pattern.h"
 
 namespace ozr_core::tembrix {
@@ -67,16 +68,19 @@ struct sparse_matrix {
   // The sums of the moduli in the rows of op(A).
   workspace<double> row_sums(ozr::operation op) const {
     workspace<double> sums = needed<double>(rows.rows, 0);
-    for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += std::abs(value); });
+    for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += modulus(value); });
     return sums;
   }
 
   // r = b - op(A) x
   void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r) const {
-    std::copy_n(b, columns * rows.rows, r);
-    for (int64_t c = 0; c < columns; ++c, x += rows.rows, r += rows.rows) {
-      for_each_entry(op, [&](int64_t i, int64_t j, T value) { r[i] -= value * x[j]; });
-    }
+    const int64_t n = rows.rows;
+    for_each_column(columns, n, [&](int64_t c) {
+      const T* __restrict const known = x + c * n;
+      T* __restrict const rest = r + c * n;
+      std::copy_n(b + c * n, n, rest);
+      for_each_entry(op, [&](int64_t i, int64_t j, T value) { rest[i] -= value * known[j]; });
+    });
   }
 };
 

@@ -7,10 +7,12 @@
 #include <cstdint>
 #include <limits>
 
-#include "common/element.h"
-#include "platform/core/tembrix/failure.h"
+#include "common/tembrix/scalars.h"
+#include "platform/core/tembrix/layer_threads.h"
 
 namespace ozr_core::tembrix {
+
+using ozr::tembrix::modulus;
 
 template <class T>
 inline constexpr double accurate_enough = 1000 * double{std::numeric_limits<ozr::real_of<T>>::epsilon()};
@@ -22,12 +24,12 @@ double backward_error(int64_t n, const double* row_sums, const T* b, const T* x,
   constexpr double infinite = std::numeric_limits<double>::infinity();
   double largest = 0, error = 0;
   for (int64_t i = 0; i < n; ++i) {
-    const double size = std::abs(x[i]);
+    const double size = modulus(x[i]);
     if (!std::isfinite(size)) return infinite;
     largest = std::max(largest, size);
   }
   for (int64_t i = 0; i < n; ++i) {
-    const double rest = std::abs(r[i]), scale = row_sums[i] * largest + std::abs(b[i]);
+    const double rest = modulus(r[i]), scale = row_sums[i] * largest + modulus(b[i]);
     if (!std::isfinite(rest)) return infinite;
     if (rest > error * scale) error = rest / scale;
   }
@@ -65,10 +67,10 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, co
   };
 
   residual(columns, b, x, r.data());
-  for (int64_t j = 0; j < columns; ++j) {
-    const double error = backward_error(n, row_sums, b + j * n, x + j * n, &r[j * n]);
-    judge(j, error, std::isfinite(error), &r[j * n]);
-  }
+  for_each_column(columns, n, [&](int64_t j) {
+    open[j].error = backward_error(n, row_sums, b + j * n, x + j * n, &r[j * n]);
+  });
+  for (int64_t j = 0; j < columns; ++j) judge(j, open[j].error, std::isfinite(open[j].error), &r[j * n]);
   if (count == 0) return result;
 
   const workspace<T> trials = needed<T>(n * count);

@@ -17,6 +17,23 @@ problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, c
 }
 
 template <class T, class Int>
+solver_words problem<T, Int>::words(factor_form form) const {
+  solver_words words{};
+  words.block_rows = structure.n;
+  words.value_kind = ozr::is_complex<T> ? 2 : 1;
+  words.matrix_type = chosen.type;
+  words.supernode_count = structure.supernode_count;
+  words.pivoting = form.kind == factor_kind::bunch_kaufman;
+  words.tree_groups = structure.leaves;
+  words.matching_on = words.scaling_on = scaling ? 1 : 0;
+  words.trailing_mode = chosen.schur_mode;
+  words.trailing_rows = structure.trailing_size;
+  words.components = chosen.block_size;
+  words.vbsr = structure.vbsr_point_start ? 1 : 0;
+  return words;
+}
+
+template <class T, class Int>
 void problem<T, Int>::take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const {
   kept.ready = false;
   kept.form = form_of_type(chosen.type, control[control::pivoting]);
@@ -34,7 +51,7 @@ real_of<T> problem<T, Int>::pivot_threshold(const kept_factor<T, Int>& kept) con
   constexpr double tiny = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
   double largest = 0;
   matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
-    largest = std::max(largest, std::abs(value) * (scaling ? double{scaling[order() + i]} * scaling[j] : 1));
+    largest = std::max(largest, modulus(value) * (scaling ? double{scaling[order() + i]} * scaling[j] : 1));
   });
   return static_cast<real_of<T>>(tiny * (largest > 0 ? largest : 1));
 }

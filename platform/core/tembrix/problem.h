@@ -46,6 +46,9 @@ struct problem {
             kept.upper ? kept.pivots.data() + order() : nullptr};
   }
 
+  // What analysis and factor say of the words of a solve.
+  solver_words words(factor_form form) const;
+
   // The beginning of every factorisation: the number has no factor, and the caller's values and pivot rule.
   void take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const;
   // Pivots below it are replaced.

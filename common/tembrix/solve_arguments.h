@@ -1,0 +1,32 @@
+// What the core hands to the layer's threaded solve.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix/records.h"
+
+namespace ozr::tembrix {
+
+// In 64-bit words for both widths.
+struct pds_partial_solve {
+  std::int64_t unnamed[59];
+  std::int64_t mode;  // as in the control array
+  std::int64_t rows;  // block rows, the last in the factor's order
+};
+
+// ozr_pds_{b}sssslv_thr_tembrix: gathers `user_rhs` into `rhs` in the factor's order, runs the stage of
+// `words`, and scatters the result into `rhs`, or with words->overwrite_rhs 1 into `user_rhs`. Values are
+// real or complex as `words` says; `scatter_work` holds a column of them. All arrays count from 1.
+// words->error_flag is 0 or 1; a failure leaves both vectors alone and sets words->error_code to -1.
+template <class Int>
+using threaded_solve_step = void(const Int* nrhs, void* rhs, void* user_rhs, const Int* perm, const void*,
+                                 const Int* supernode_first_column, const std::int64_t* row_index_start,
+                                 const Int* row_indices, const std::int64_t* lower_pointer, const void* lower,
+                                 const std::int64_t* upper_pointer, const void* upper,
+                                 const Int* column_supernode, const Int* row_pivots, const Int* col_pivots,
+                                 solver_words* words, const pds_partial_solve* partial, void* scatter_work,
+                                 const Int* match_perm, const void* scaling, const Int* subtree_map, Int*,
+                                 const std::int64_t* vbsr_lower_pointer, const std::int64_t*,
+                                 const std::int64_t* vbsr_point_start, const Int* callers_block_start);
+
+}  // namespace ozr::tembrix

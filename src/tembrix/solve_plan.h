@@ -1,0 +1,87 @@
+// What the threaded solve makes of the core's words. It needs no factor.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix/solve_arguments.h"
+#include "src/tembrix/schedules.h"
+
+namespace ozr::tembrix {
+
+// How a vector crosses between the caller's order and the factor's.
+struct crossing {
+  bool scaled, inverse;
+  std::int64_t first_block = 1;  // of the factor; on the way in, those before it become zero
+
+  friend constexpr bool operator==(const crossing&, const crossing&) = default;
+};
+
+struct solve_plan {
+  bool is_possible;  // the matrix type is known
+  factor_form form;
+  operation op;
+  std::int64_t threads;
+  bool by_tree;
+  solve_ranges ranges;
+  crossing in, out;
+};
+
+// Smaller systems are solved before the threads would have met.
+inline constexpr std::int64_t least_shared_block_rows = 2000;
+// With more columns a thread, the products of a share of them are as fast as those of a subtree.
+inline constexpr std::int64_t most_tree_columns_a_thread = 4;
+
+template <class Int>
+solve_plan plan(const solver_words& words, const pds_partial_solve& partial, std::int64_t columns,
+                const Int* column_supernode, const Int* map) {
+  const std::int64_t type = words.matrix_type, n = words.block_rows, stage = words.solve_stage;
+  const bool real = words.value_kind == 1;
+  const supernode_range all{1, words.supernode_count};
+  solve_plan made{};
+  made.is_possible =
+      real ? type == 2 || type == -2 || type == 11 : type == 4 || type == -4 || type == 6 || type == 13;
+  made.form = form_of_type(type, words.pivoting);
+  const bool op_is_known = words.solve_op >= 0 && words.solve_op <= 2;
+  made.op = solve_operation(made.form, op_is_known                         ? words.solve_op
+                                       : made.form.kind == factor_kind::lu ? 2
+                                                                           : 0);
+
+  // Between two stages a vector is divided by the factors that the next stage multiplies it with. Types
+  // without a diagonal step leave both out.
+  const bool scaled = words.matching_on > 0, between = scaled && made.form.has_diagonal_step();
+  made.in = {stage == stage::diagonal || stage == stage::backward ? between : scaled,
+             stage == stage::backward};
+  made.out = {stage == stage::forward || stage == stage::diagonal ? between : scaled,
+              stage == stage::forward};
+
+  const auto supernodes_of_last = [&](std::int64_t rows) {
+    return supernode_range{rows > 0 ? column_supernode[n - rows] : all.last + 1, all.last};
+  };
+  const std::int64_t mode = partial.rows > 0 && partial.mode >= 1 && partial.mode <= 3 ? partial.mode : 0;
+  if (cuts_forward(mode) && !(mode == 2 && stage == stage::backward))
+    made.in.first_block = n - partial.rows + 1;
+  if (cuts_backward(mode)) made.out.first_block = n - partial.rows + 1;
+  if (words.trailing_mode == 0 || stage == stage::whole) {
+    made.ranges =
+        solve_ranges::of(stage, false, mode != 0 ? supernodes_of_last(partial.rows) : all, mode, all);
+  } else if (const supernode_range trailing = supernodes_of_last(words.trailing_rows);
+             stage == stage::diagonal) {
+    made.ranges = solve_ranges::of(stage::whole, false, trailing, 0, all);
+  } else {
+    made.ranges = solve_ranges::of(stage, true, {1, trailing.first - 1}, 0, all);
+  }
+
+  const bool alone = n < least_shared_block_rows || (words.serial_mode != 0 && columns == 1);
+  made.threads = alone ? 1 : std::max<std::int64_t>(words.thread_count, 1);
+  const bool whole = partial.mode == 0 && partial.rows == 0 && words.trailing_mode == 0;
+  const bool serial = words.serial_mode != 0 || words.serial_switch == 1;
+  const bool suits = columns == 1 ? real : columns <= most_tree_columns_a_thread * made.threads;
+  const auto splits_nothing = [&] {
+    return map[0] == 1 && map[1] == all.last - 1 && map[2] == all.last && map[3] == all.last;
+  };
+  made.by_tree = suits && whole && !serial && makes_tree(words.tree_groups) &&
+                 words.tree_groups <= made.threads && !splits_nothing();
+  return made;
+}
+
+}  // namespace ozr::tembrix

@@ -1,0 +1,140 @@
+// The solve as the core's front door calls it: plan, gather, run a schedule, scatter. All memory is had
+// before the gather, so a failure leaves both vectors alone. The columns cross in the same shares on both
+// ways.
+#include <algorithm>
+#include <cstdint>
+#include <numeric>
+
+#include "common/tembrix/builds.h"
+#include "ozr/types.h"
+#include "src/runtime/parallel.h"
+#include "src/tembrix/right_hand_sides.h"
+#include "src/tembrix/solve_plan.h"
+
+namespace ozr::tembrix {
+namespace {
+
+template <class Int>
+struct solve_arguments {
+  std::int64_t columns;
+  void *rhs, *user_rhs, *scatter_work;
+  const Int *perm, *callers_block_start, *match_perm, *column_supernode, *subtree_map;
+  const void* scaling;
+  factor_shape<Int> shape;
+  const void *lower, *upper;
+  const Int *row_pivots, *col_pivots;
+};
+
+// The caller's scalar row at each position, from 1.
+template <class Int>
+workspace<Int> scalar_row_map(const solve_arguments<Int>& given, std::int64_t blocks) {
+  const block_rows& rows = given.shape.rows;
+  const block_rows callers = rows.is_variable() ? block_rows::variable(given.callers_block_start) : rows;
+  workspace<Int> map(rows.first_row(blocks + 1));
+  for (std::int64_t k = 1; map && k <= blocks; ++k) {
+    std::iota(&map[rows.first_row(k)], &map[rows.first_row(k + 1)],
+              static_cast<Int>(callers.first_row(given.perm[k - 1]) + 1));
+  }
+  return map;
+}
+
+// False when it fails.
+template <class T, class Int>
+bool solve(const solve_arguments<Int>& given, const solver_words& words, const pds_partial_solve& partial) {
+  const solve_plan planned = plan(words, partial, given.columns, given.column_supernode, given.subtree_map);
+  if (!planned.is_possible) return false;
+  const block_rows& rows = given.shape.rows;
+  const std::int64_t n = rows.first_row(words.block_rows + 1),
+                     parts = std::min(planned.threads, given.columns);
+  const bool is_lu = planned.form.kind == factor_kind::lu,
+             in_place = words.overwrite_rhs == scatter_into::same_array;
+
+  const workspace<Int> expanded =
+      rows.is_scalar() ? workspace<Int>(0) : scalar_row_map(given, words.block_rows);
+  const workspace<T> more_work(in_place ? (parts - 1) * n : 0);
+  const solve_schedule<T, Int> schedule(
+      {given.shape, static_cast<const T*>(given.lower), is_lu ? static_cast<const T*>(given.upper) : nullptr,
+       given.row_pivots, given.col_pivots},
+      planned.form, planned.op, planned.ranges,
+      {{given.subtree_map, planned.by_tree ? words.tree_groups : 1}}, given.columns, planned.threads);
+  if (!expanded || !more_work || !schedule) return false;
+
+  const vector_sides<real_of<T>, Int> sides{n,
+                                            words.matrix_type,
+                                            words.solve_op,
+                                            rows.is_scalar() ? given.perm : expanded.data(),
+                                            given.match_perm,
+                                            static_cast<const real_of<T>*>(given.scaling)};
+  const auto in = sides.way_in(planned.in.scaled, planned.in.inverse, rows.first_row(planned.in.first_block));
+  const auto out =
+      sides.way_out(planned.out.scaled, planned.out.inverse, rows.first_row(planned.out.first_block));
+  const vectors<T> x{static_cast<T*>(given.rhs), n, given.columns},
+      callers{static_cast<T*>(given.user_rhs), n, given.columns};
+  const auto for_each_column = [&](const auto& visit) {
+    parallel_run(parts, [&](std::int64_t part) {
+      const range columns = share(part, parts, given.columns);
+      for (std::int64_t j = columns.begin; j < columns.end; ++j) visit(part, j);
+    });
+  };
+
+  for_each_column([&](std::int64_t, std::int64_t j) {
+    std::fill_n(x.column(j), in.first, T(0));
+    in.gather(callers.column(j), x.column(j));
+  });
+  const std::int64_t status = schedule.run(x);
+  for_each_column([&](std::int64_t part, std::int64_t j) {
+    if (in_place)
+      out.scatter_in_place(x.column(j),
+                           part == 0 ? static_cast<T*>(given.scatter_work) : &more_work[(part - 1) * n]);
+    if (words.overwrite_rhs == scatter_into::callers_array) out.scatter(x.column(j), callers.column(j));
+  });
+  return status == 0;
+}
+
+template <class R, class Int>
+void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_partial_solve& partial,
+                    const std::int64_t* vbsr_lower_pointer, const std::int64_t* vbsr_point_start) {
+  given.shape.supernodes = words.supernode_count;
+  given.shape.rows =
+      words.vbsr == 1 ? block_rows::variable(vbsr_point_start) : block_rows::uniform(words.components);
+  if (words.vbsr == 1) given.shape.lower_pointer = vbsr_lower_pointer;
+  const bool solved =
+      given.columns < 1 ||
+      (words.value_kind == 1 ? solve<R, Int> : solve<std::complex<R>, Int>)(given, words, partial);
+  words.error_flag = solved ? 0 : 1;
+  if (!solved) words.error_code = -1;
+}
+
+}  // namespace
+
+#define OZR_EXPORT(mark, Int, R)                                                                            \
+  extern "C" OZR_API threaded_solve_step<Int> ozr_pds_##mark##sssslv_thr_tembrix;                           \
+  void ozr_pds_##mark##sssslv_thr_tembrix(                                                                  \
+      const Int* nrhs, void* rhs, void* user_rhs, const Int* perm, const void*, const Int* first_column,    \
+      const std::int64_t* row_index_start, const Int* row_indices, const std::int64_t* lower_pointer,       \
+      const void* lower, const std::int64_t* upper_pointer, const void* upper, const Int* column_supernode, \
+      const Int* row_pivots, const Int* col_pivots, solver_words* words, const pds_partial_solve* partial,  \
+      void* scatter_work, const Int* match_perm, const void* scaling, const Int* subtree_map, Int*,         \
+      const std::int64_t* vbsr_lower_pointer, const std::int64_t*, const std::int64_t* vbsr_point_start,    \
+      const Int* callers_block_start) {                                                                     \
+    threaded_solve<R, Int>(                                                                                 \
+        {*nrhs,                                                                                             \
+         rhs,                                                                                               \
+         user_rhs,                                                                                          \
+         scatter_work,                                                                                      \
+         perm,                                                                                              \
+         callers_block_start,                                                                               \
+         match_perm,                                                                                        \
+         column_supernode,                                                                                  \
+         subtree_map,                                                                                       \
+         scaling,                                                                                           \
+         {0, first_column, row_index_start, row_indices, lower_pointer, upper_pointer, {}},                 \
+         lower,                                                                                             \
+         upper,                                                                                             \
+         row_pivots,                                                                                        \
+         col_pivots},                                                                                       \
+        *words, *partial, vbsr_lower_pointer, vbsr_point_start);                                            \
+  }
+OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
+
+}  // namespace ozr::tembrix
