@@ -21,10 +21,18 @@ using record_factor_kernel = void(tembrix::pds_factor_record<Int>* record, Int m
                                   void* work_area, void* parameters, Int first, Int last, Int level,
                                   Int* statistics, Int* status);
 
-// The same for a sweep over `work_vector`, with the operation that `solve_op` names.
+// The same for a sweep over `work_vector`, with the operation that `solve_op` names. It passes over what lies
+// outside solved_supernodes (record_panels.h).
 template <class Int>
 using record_sweep_kernel = void(tembrix::pds_factor_record<Int>* record, Int member, Int team,
                                  void* barriers, void* unused, Int first, Int last, Int level, Int* status);
+
+template <class Int>
+struct sweep_kernels {
+  record_sweep_kernel<Int>*forward, *backward;
+  record_sweep_kernel<Int>*shared_forward = nullptr,
+  *shared_backward = nullptr;  // for a level of several ranks
+};
 
 enum class factor_store { lower, upper };
 
@@ -58,20 +66,20 @@ OZR_FOR_TEMBRIX_BUILDS(OZR_DECLARE)
 // `nrhs`.
 template <class T, class Int>
 struct record_kernels;
-#define OZR_DECLARE(b, field, Int, T)                                                                  \
-  extern "C" record_factor_kernel<Int> core_ozr_pds_##b##pds_fct_single_##field,                       \
-      core_ozr_pds_##b##pds_fct_right_single_##field;                                                  \
-  extern "C" record_sweep_kernel<Int> core_ozr_pds_##b##pds_slv_fwd_single_##field,                    \
-      core_ozr_pds_##b##pds_slv_bwd_single_##field, core_ozr_pds_##b##pds_slv_fwd_single_nrhs_##field, \
-      core_ozr_pds_##b##pds_slv_bwd_single_nrhs_##field;                                               \
-  template <>                                                                                          \
-  struct record_kernels<T, Int> : build_services<real_of<T>, Int> {                                    \
-    static constexpr auto* prepare = core_ozr_pds_##b##pds_fct_right_single_##field;                   \
-    static constexpr auto* factor = core_ozr_pds_##b##pds_fct_single_##field;                          \
-    static constexpr auto* forward = core_ozr_pds_##b##pds_slv_fwd_single_##field;                     \
-    static constexpr auto* backward = core_ozr_pds_##b##pds_slv_bwd_single_##field;                    \
-    static constexpr auto* forward_columns = core_ozr_pds_##b##pds_slv_fwd_single_nrhs_##field;        \
-    static constexpr auto* backward_columns = core_ozr_pds_##b##pds_slv_bwd_single_nrhs_##field;       \
+#define OZR_DECLARE(b, field, Int, T)                                                                   \
+  extern "C" record_factor_kernel<Int> core_ozr_pds_##b##pds_fct_single_##field,                        \
+      core_ozr_pds_##b##pds_fct_right_single_##field;                                                   \
+  extern "C" record_sweep_kernel<Int> core_ozr_pds_##b##pds_slv_fwd_single_##field,                     \
+      core_ozr_pds_##b##pds_slv_bwd_single_##field, core_ozr_pds_##b##pds_slv_fwd_single_nrhs_##field,  \
+      core_ozr_pds_##b##pds_slv_bwd_single_nrhs_##field;                                                \
+  template <>                                                                                           \
+  struct record_kernels<T, Int> : build_services<real_of<T>, Int> {                                     \
+    static constexpr auto* prepare = core_ozr_pds_##b##pds_fct_right_single_##field;                    \
+    static constexpr auto* factor = core_ozr_pds_##b##pds_fct_single_##field;                           \
+    static constexpr sweep_kernels<Int> one_column{core_ozr_pds_##b##pds_slv_fwd_single_##field,        \
+                                                   core_ozr_pds_##b##pds_slv_bwd_single_##field};       \
+    static constexpr sweep_kernels<Int> all_columns{core_ozr_pds_##b##pds_slv_fwd_single_nrhs_##field,  \
+                                                    core_ozr_pds_##b##pds_slv_bwd_single_nrhs_##field}; \
   };
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_DECLARE)
 #undef OZR_DECLARE

@@ -24,6 +24,10 @@ struct supernode_range {
 
   constexpr bool empty() const { return last < first; }
   friend constexpr bool operator==(const supernode_range&, const supernode_range&) = default;
+  // Those in both.
+  friend constexpr supernode_range operator&(supernode_range a, supernode_range b) {
+    return {std::max(a.first, b.first), std::min(a.last, b.last)};
+  }
 };
 
 // Which scalar rows make up each block row. The form is a matter of run time, decided once a panel: as a

@@ -41,6 +41,14 @@ inline constexpr std::int32_t not_definite = -4;
 template <class Int>
 using record_step = std::int32_t (*)(pds_factor_record<Int>*);
 
+// ozr_cpds_{b}my_metis_omp: the order of the distributed solver, the same on all ranks. Reads dimension,
+// local_rows, graph_row_starts and graph_columns; the ranks hold the rows in their order. Fills perm with the
+// position of each row. The 2 level_pair_count sizes are the rows in the nodes of the top group_pair_count
+// levels of the tree, deepest level first: whole subtrees there, separators above. Within a level the nodes
+// that were cut or are leaves follow each other without gaps, and the rest is 0.
+template <class Int>
+using distributed_ordering_step = std::int32_t (*)(pds_factor_record<Int>*, Int* separator_sizes);
+
 // In the following all contents count from 1.
 
 // ozr_pds_{w}ladj_mod_tembrix: the pattern without its diagonal; `symmetry` 1 mirrors an upper triangle.

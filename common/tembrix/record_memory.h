@@ -24,6 +24,19 @@ void release_array(Record& record, T*& field) {
   core::release(block);
 }
 
+// Releases the arrays that the layer's steps make, replace or release themselves. Whoever fills one of these
+// fields beforehand does so with a counted array.
+template <class Record>
+void release_step_arrays(Record& r) {
+  const auto release = [&](auto*&... fields) { (release_array(r, fields), ...); };
+  release(r.graph_row_starts, r.graph_row_starts_copy, r.full_row_starts, r.graph_columns, r.process_prefix);
+  release(r.row_to_block, r.block_partition, r.block_pattern_starts, r.block_pattern_columns,
+          r.saved_process_prefix, r.saved_full_row_starts, r.saved_graph_row_starts_copy, r.full_pattern);
+  release(r.row_indices, r.update_tgt_col, r.update_tgt_rows, r.update_src_list, r.update_src_rows);
+  release(r.supernode_words, r.work_array_2, r.value_offsets, r.work_array_4);
+  release(r.value_storage, r.solve_work, r.level_value_offset, r.level_u_value_offset);
+}
+
 // A workspace that is counted in a record while it lives, and for good once it is stored there.
 template <class T>
 class record_array {

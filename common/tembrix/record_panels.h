@@ -18,13 +18,31 @@ factor_form form_of(const pds_factor_record<Int>& record) {
   return form_of_type(record.matrix_type, record.control[control::pivoting]);
 }
 
-// The supernodes of the Schur block; without one, an empty range behind the last.
+// The supernodes of the trailing rows; without any, an empty range behind the last.
+template <class Int>
+supernode_range trailing_supernodes(const pds_factor_record<Int>& record) {
+  if (record.trailing_size < 1) return {record.supernode_count + 1, record.supernode_count};
+  return {record.column_supernode[record.dimension - record.trailing_size], record.supernode_count};
+}
+
+// The same where these rows are a Schur block.
 template <class Int>
 supernode_range schur_supernodes(const pds_factor_record<Int>& record) {
   const Int mode = record.control[control::schur];
-  if ((mode != 1 && mode != 2) || record.trailing_size < 1)
-    return {record.supernode_count + 1, record.supernode_count};
-  return {record.column_supernode[record.dimension - record.trailing_size], record.supernode_count};
+  if (mode == 1 || mode == 2) return trailing_supernodes(record);
+  return {record.supernode_count + 1, record.supernode_count};
+}
+
+// The supernodes that the record's solve works with. The outer stages end at a Schur block, and the phase
+// between them solves with that block alone.
+template <class Int>
+supernode_range solved_supernodes(const pds_factor_record<Int>& record) {
+  constexpr int diagonal_phase = 332;
+  const supernode_range schur = schur_supernodes(record);
+  if (record.control[control::schur] != 2 || record.solve_stage == stage::forward ||
+      record.solve_stage == stage::backward)
+    return {1, schur.first - 1};
+  return record.phase == diagonal_phase ? schur : supernode_range{1, record.supernode_count};
 }
 
 // The longest run at the head of a range whose panels of L hold no more than `budget` values. It may be
@@ -36,19 +54,34 @@ supernode_range pds_ooc_panel_range(const factor_shape<Int>& shape, supernode_ra
   return {of.first, end - 1};
 }
 
-// Out of core one run of supernodes is at hand, in a pair of buffers. In core all are, and nothing is moved.
+// Panels that lie one behind the other in the record's arrays or stores: the first supernode, and where its
+// values begin. A single process has one such region, a rank one for each level.
+struct store_region {
+  std::int64_t first = 1, lower = 0, upper = 0;
+};
+
+// The panels of a region. Out of core one run of them is at hand, in a pair of buffers. In core all are, and
+// nothing is moved.
 template <class T, class Int>
 class record_panels {
  public:
   // With the buffers of the record.
-  explicit record_panels(const pds_factor_record<Int>& record)
-      : record_(record), stored_(is_out_of_core(record)) {
-    view_ = stored_ ? view_in(record, static_cast<T*>(record.ooc->lower_buffer),
-                              static_cast<T*>(record.ooc->upper_buffer))
-                    : view_of<T>(record);
+  explicit record_panels(const pds_factor_record<Int>& record, store_region region = {})
+      : record_(record),
+        stored_(is_out_of_core(record)),
+        region_(region),
+        run_{region.first, region.first - 1} {
+    if (stored_) {
+      view_ = view_in(record, static_cast<T*>(record.ooc->lower_buffer),
+                      static_cast<T*>(record.ooc->upper_buffer));
+      return;
+    }
+    view_ = view_of<T>(record);
+    view_.lower += region.lower;
+    view_.upper += region.upper;
   }
-  record_panels(const pds_factor_record<Int>& record, T* lower, T* upper)
-      : record_(record), stored_(true), view_(view_in(record, lower, upper)) {}
+  record_panels(const pds_factor_record<Int>& record, T* lower, T* upper, store_region region = {})
+      : record_(record), stored_(true), region_(region), view_(view_in(record, lower, upper)) {}
 
   const factor_shape<Int>& shape() const { return view_; }
 
@@ -68,20 +101,43 @@ class record_panels {
  private:
   std::int32_t move(core::store_service<Int>* service) const {
     if (run_.empty()) return 0;
-    const auto move_store = [&](core::factor_store store, T* buffer, std::int64_t first, std::int64_t end) {
-      return service(&record_, store, buffer, first, end - first, sizeof(T));
+    const auto move_store = [&](core::factor_store store, T* buffer, std::int64_t start, auto offset_of) {
+      const auto offset = [&](std::int64_t s) { return (shape().*offset_of)(s); };
+      return service(&record_, store, buffer, start + offset(run_.first) - offset(region_.first),
+                     offset(run_.last + 1) - offset(run_.first), sizeof(T));
     };
-    const std::int32_t status = move_store(core::factor_store::lower, view_.lower,
-                                           view_.lower_offset(run_.first), view_.lower_offset(run_.last + 1));
+    const std::int32_t status =
+        move_store(core::factor_store::lower, view_.lower, region_.lower, &factor_shape<Int>::lower_offset);
     if (status != 0 || !record_.both_triangles) return status;
-    return move_store(core::factor_store::upper, view_.upper, view_.upper_offset(run_.first),
-                      view_.upper_offset(run_.last + 1));
+    return move_store(core::factor_store::upper, view_.upper, region_.upper,
+                      &factor_shape<Int>::upper_offset);
   }
 
   const pds_factor_record<Int>& record_;
   bool stored_;
+  store_region region_;
   factor_view<T, Int> view_;
   supernode_range run_;
+};
+
+// The panels of a region for the sweeps: out of core each is read when it is asked for, and is good until the
+// next. What comes after a failure to read is of no use, but does no harm.
+template <class T, class Int>
+class panel_reader {
+ public:
+  panel_reader(const pds_factor_record<Int>& record, store_region region) : panels_(record, region) {}
+
+  const factor_shape<Int>& shape() const { return panels_.shape(); }
+  tembrix::panel<T, Int> panel(std::int64_t s) const {
+    keep_first(status_, panels_.read({s, s}));
+    return panels_.panel(s);
+  }
+  // 0, or the code of the file's first failure.
+  std::int64_t status() const { return status_; }
+
+ private:
+  mutable record_panels<T, Int> panels_;
+  mutable std::int64_t status_ = 0;
 };
 
 }  // namespace ozr::tembrix

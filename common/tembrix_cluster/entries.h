@@ -14,6 +14,9 @@ namespace ozr::tembrix {
 
 inline constexpr int cluster_without_memory = -2;
 
+// What a progress handler is told during a factorisation.
+inline constexpr char cluster_factor_stage[] = "Tembrix for Clusters: factorization phase";
+
 // The block rows that a rank brings, from 0.
 template <class Int>
 range own_rows(const Int* control) {

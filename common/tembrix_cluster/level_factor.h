@@ -116,6 +116,22 @@ struct level_factoriser {
     factor_together(level, done);
   }
 
+  // The source's rows tell its targets in a run.
+  void update_targets(const panel<const T, Int>& source, supernode_range run) const {
+    const Int* const first_column = storage.shape().supernode_first_column;
+    const Int* const end = source.row_list + source.listed;
+    const Int* row = source.row_list + source.blocks;
+    for (std::int64_t next = run.first; next <= run.last;) {
+      row = std::lower_bound(row, end, first_column[next - 1]);
+      if (row == end || *row >= first_column[run.last]) return;
+      const std::int64_t target =
+          std::upper_bound(first_column + next, first_column + run.last, *row) - first_column;
+      worker.begin(storage.panel(target));
+      worker.update(source, end - row);
+      next = target + 1;
+    }
+  }
+
  private:
   bool is_pivotal(std::int64_t s) const { return pivotal.first <= s && s <= pivotal.last; }
 
@@ -149,22 +165,6 @@ struct level_factoriser {
     if (p.upper) waiting.broadcast(p.upper, p.below() * p.width);
     if (p.row_pivots) waiting.broadcast(p.row_pivots, p.width);
     if (p.col_pivots) waiting.broadcast(p.col_pivots, p.width);
-  }
-
-  // The source's rows tell its targets in a run.
-  void update_targets(const panel<const T, Int>& source, supernode_range run) const {
-    const Int* const first_column = storage.shape().supernode_first_column;
-    const Int* const end = source.row_list + source.listed;
-    const Int* row = source.row_list + source.blocks;
-    for (std::int64_t next = run.first; next <= run.last;) {
-      row = std::lower_bound(row, end, first_column[next - 1]);
-      if (row == end || *row >= first_column[run.last]) return;
-      const std::int64_t target =
-          std::upper_bound(first_column + next, first_column + run.last, *row) - first_column;
-      worker.begin(storage.panel(target));
-      worker.update(source, end - row);
-      next = target + 1;
-    }
   }
 };
 

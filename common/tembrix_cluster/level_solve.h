@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <limits>
 
 #include "common/tembrix/sweeps.h"
 #include "common/tembrix_cluster/level_storage.h"
@@ -48,11 +49,16 @@ void exchange_rows(vectors<T> x, range rows, T* scratch, const Exchange& exchang
     std::copy_n(scratch + j * rows.size(), rows.size(), x.column(j) + rows.begin);
 }
 
+// A `Storage` has the shape() of the factor and the panel(s) of this rank's supernodes. Rows of supernodes
+// outside `solved` travel like the others, but nothing is solved for them.
+inline constexpr supernode_range every_supernode{1, std::numeric_limits<std::int64_t>::max()};
+
 // The members solve in turn. Each first gets the sum of its rows over the group, which has what lower levels
 // and earlier members subtracted.
-template <class T, class Int>
-std::int64_t forward_level(const tree_level<Int>& level, const level_storage<const T, Int>& storage,
-                           factor_form form, bool transposed, vectors<T> x, T* scratch) {
+template <class Storage, class T, class Int>
+std::int64_t forward_level(const tree_level<Int>& level, const Storage& storage, factor_form form,
+                           bool transposed, vectors<T> x, T* scratch,
+                           supernode_range solved = every_supernode) {
   std::int64_t status = 0;
   for (int member = 0; member < level.members.size(); ++member) {
     const supernode_range run = level.of_member(member);
@@ -61,21 +67,23 @@ std::int64_t forward_level(const tree_level<Int>& level, const level_storage<con
       exchange_rows(x, storage.shape().rows_of(run), scratch,
                     [&](T* values, std::int64_t count) { level.members.sum_to(member, values, count); });
     }
-    if (member == level.members.rank()) status = forward(storage, form, transposed, run, x, scratch);
+    if (member == level.members.rank()) status = forward(storage, form, transposed, run & solved, x, scratch);
   }
   return status;
 }
 
 // From the last member to the first. Each finished piece goes to the whole group, since lower levels need it
 // too.
-template <class T, class Int>
-std::int64_t backward_level(const tree_level<Int>& level, const level_storage<const T, Int>& storage,
-                            factor_form form, bool transposed, vectors<T> x, T* scratch) {
+template <class Storage, class T, class Int>
+std::int64_t backward_level(const tree_level<Int>& level, const Storage& storage, factor_form form,
+                            bool transposed, vectors<T> x, T* scratch,
+                            supernode_range solved = every_supernode) {
   std::int64_t status = 0;
   for (int member = level.members.size() - 1; member >= 0; --member) {
     const supernode_range run = level.of_member(member);
     if (run.empty()) continue;
-    if (member == level.members.rank()) status = backward(storage, form, transposed, run, x, scratch);
+    if (member == level.members.rank())
+      status = backward(storage, form, transposed, run & solved, x, scratch);
     if (level.is_shared()) {
       exchange_rows(x, storage.shape().rows_of(run), scratch,
                     [&](T* values, std::int64_t count) { level.members.broadcast(values, count, member); });

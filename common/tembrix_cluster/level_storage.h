@@ -69,6 +69,9 @@ class level_storage {
       next = {next.lower + taken.lower, next.upper + taken.upper};
     }
   }
+  // A window: the view's values are those of one run, which counts as the only level.
+  level_storage(const factor_view<T, Int>& window, supernode_range run)
+      : share_(window), levels_(1), runs_{run}, values_{run_values<T>{window.lower, window.upper}} {}
 
   // Its row lists are to be had through the panels only.
   const factor_shape<Int>& shape() const { return share_; }

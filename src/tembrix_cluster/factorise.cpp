@@ -7,9 +7,9 @@
 #include <algorithm>
 
 #include "common/core/distribution.h"
+#include "common/tembrix/factor_progress.h"
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_factor.h"
-#include "src/tembrix/factor_progress.h"
 #include "src/tembrix_cluster/define_driver.h"
 #include "src/tembrix_cluster/replica.h"
 
@@ -18,7 +18,6 @@ namespace {
 
 using std::int64_t;
 
-constexpr char stage_text[] = "Tembrix for Clusters: factorization phase";
 constexpr int pivots_tag = 24;
 
 template <class T, class Int>
@@ -118,7 +117,7 @@ class cluster_factoriser {
   template <class Entries>
   void walk_levels(level_factoriser<T, Int>& steps, const Entries& entries_at) const {
     const level_groups<Int> levels(ranks_, tree_);
-    factor_progress<T, Int> progress(stage_text, ranks_.is_root() ? root_lower_length() : 0,
+    factor_progress<T, Int> progress(cluster_factor_stage, ranks_.is_root() ? root_lower_length() : 0,
                                      ranks_.is_root() && a.message_level != 0);
     const auto done = [&](const panel<T, Int>& p) {
       return progress.must_stop_after(p) ? factorisation_stopped : 0;

@@ -28,17 +28,29 @@ struct distributed_steps;
 #define OZR_STEP(member, name, Int) \
   static std::int32_t member(tembrix::pds_factor_record<Int>& record) { return name(&record); }
 #define OZR_DECLARE_STEP(member, name, Int) extern "C" std::int32_t name(tembrix::pds_factor_record<Int>*);
-#define OZR_SHARED_STEPS(X, prefix, field, Int)       \
-  X(graph, prefix##create_pattern_for_metis_omp, Int) \
-  X(blocks, prefix##create_vbsr_omp, Int)             \
-  X(full_pattern, prefix##create_full_ja_omp, Int)    \
-  X(column_counts, prefix##nnz_count_omp, Int)        \
-  X(permute_in, prefix##fwd_perm_sol_##field, Int)    \
+#define OZR_SHARED_STEPS(X, prefix, field, Int)              \
+  X(graph, prefix##create_pattern_for_metis_omp, Int)        \
+  X(blocks, prefix##create_vbsr_omp, Int)                    \
+  X(full_pattern, prefix##create_full_ja_omp, Int)           \
+  X(column_counts, prefix##nnz_count_omp, Int)               \
+  X(permute_in, prefix##fwd_perm_sol_##field, Int)           \
+  X(solve, prefix##slv_omp_driver_##field, Int)              \
+  X(solve_columns, prefix##slv_omp_driver_nrhs_##field, Int) \
+  X(refine, prefix##refinement_##field, Int)                 \
   X(permute_out, prefix##bwd_perm_sol_##field, Int)
 #define OZR_IN_CORE_STEPS(X, b, field, Int)          \
   OZR_SHARED_STEPS(X, ozr_pds_##b##pds_, field, Int) \
   X(copy_values, ozr_pds_##b##pds_copy_a2l_value_omp_##field, Int)
-#define OZR_DISTRIBUTED_STEPS(X, b, field, Int) OZR_SHARED_STEPS(X, ozr_cpds_##b, field, Int)
+#define OZR_DISTRIBUTED_STEPS(X, b, field, Int)             \
+  OZR_SHARED_STEPS(X, ozr_cpds_##b, field, Int)             \
+  X(tree, ozr_cpds_##b##parent_omp, Int)                    \
+  X(layout, ozr_cpds_##b##symfct_omp, Int)                  \
+  X(source_counts, ozr_cpds_##b##nmod_omp, Int)             \
+  X(update_lists, ozr_cpds_##b##for_parallel_fct_omp, Int)  \
+  X(triangle_map, ozr_cpds_##b##matrix2factor_omp, Int)     \
+  X(full_map, ozr_cpds_##b##matrix2factor_nonsym_omp, Int)  \
+  X(copy_values, ozr_cpds_##b##copy_a2l_value_##field, Int) \
+  X(factorise, ozr_cpds_##b##fct_omp_driver_##field, Int)
 #define OZR_STEPS(b, field, Int, T)                      \
   OZR_IN_CORE_STEPS(OZR_DECLARE_STEP, b, field, Int)     \
   OZR_DISTRIBUTED_STEPS(OZR_DECLARE_STEP, b, field, Int) \
@@ -184,13 +196,9 @@ struct test_record : tembrix::pds_factor_record<Int> {
   ~test_record() {
     auto& r = *this;
     const auto release = [&](auto*&... fields) { (tembrix::release_array(r, fields), ...); };
-    release(r.rank_mem_held, r.rank_mem_requested, r.rank_alloc_failed, r.graph_row_starts,
-            r.graph_row_starts_copy, r.full_row_starts, r.graph_columns, r.transposed_row_starts,
-            r.transposed_rows, r.process_ranges, r.process_prefix, r.process_work, r.supernode_words,
-            r.work_array_2, r.value_offsets, r.work_array_4, r.row_to_block, r.block_partition,
-            r.block_pattern_starts, r.block_pattern_columns, r.saved_process_prefix, r.saved_full_row_starts,
-            r.saved_graph_row_starts_copy, r.full_pattern, r.value_storage, r.solve_work, r.row_indices,
-            r.update_tgt_col, r.update_tgt_rows, r.update_src_list, r.update_src_rows);
+    release(r.rank_mem_held, r.rank_mem_requested, r.rank_alloc_failed, r.transposed_row_starts,
+            r.transposed_rows, r.process_ranges, r.process_work);
+    tembrix::release_step_arrays(r);
     EXPECT_EQ(r.bytes_held, 0);
   }
 

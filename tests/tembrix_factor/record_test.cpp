@@ -1,135 +1,19 @@
 #include <filesystem>
-#include <optional>
 
-#include "common/tembrix/record_memory.h"
-#include "common/tembrix/record_panels.h"
-#include "platform/core/tembrix/value_file.h"
 #include "tests/support/failures.h"
 #include "tests/support/new_process.h"
-#include "tests/tembrix_factor/launchers.h"
-#include "tests/tembrix_factor/problem.h"
+#include "tests/tembrix_factor/recorded.h"
 
 namespace ozr::test {
 namespace {
-
-namespace control = tembrix::control;
-using ozr_core::tembrix::value_file;
-
-enum class kept { in_core, on_disk };
-
-// A problem as a factor record. On disk the buffers hold the largest panel and no more.
-template <class T, class Int>
-struct recorded : problem<T, Int> {
-  tembrix::pds_factor_record<Int> record{};
-  std::array<Int, 64> words{};
-  tembrix::entry_map<T, Int> entries = this->arguments();
-  std::vector<Int> point_start, pivots, marks, level_ranges{0, 2, 5, 3}, group_ranges{1, 1, 2, 4};
-  void *lower[2]{}, *upper[2]{};
-  Int* pivots_by_matrix[2]{};
-  std::vector<T> lower_buffer, upper_buffer;
-  std::vector<std::int64_t> locations;
-  tembrix::pds_ooc_state ooc{};
-  std::optional<value_file> files[2];
-
-  recorded(const supernodal_structure<Int>& given, factor_form form, kept where)
-      : problem<T, Int>(given, form) {
-    auto& laid_out = this->factor.structure;
-    const bool definite = form.kind == factor_kind::cholesky;
-    record.matrix_type = is_complex<T> ? (this->factor.is_lu() ? 13
-                                          : definite           ? 4
-                                          : form.hermitian     ? -4
-                                                               : 6)
-                                       : (this->factor.is_lu() ? 11
-                                          : definite           ? 2
-                                                               : -2);
-    record.both_triangles = this->factor.is_lu();
-    record.control = words.data();
-    words[control::pivoting] = form.kind == factor_kind::bunch_kaufman;
-    entries.scaling_factors = nullptr;
-    record.entries = &entries;
-    record.process_count = 1, record.thread_count = 2, record.level_pair_count = record.group_pair_count = 1;
-    record.level_ranges = level_ranges.data(), record.group_ranges = group_ranges.data();
-    record.dimension = laid_out.blocks();
-    record.supernode_count = laid_out.supernodes();
-    record.supernode_first_column = laid_out.first_column.data();
-    record.column_supernode = laid_out.column_supernode.data();
-    record.row_index_start = laid_out.row_index_start.data();
-    record.row_indices = laid_out.row_indices.data();
-    record.lower_pointer = laid_out.lower_pointer.data();
-    record.upper_pointer = laid_out.upper_pointer.data();
-    record.update_src_ptr = laid_out.update_src_ptr.data();
-    record.update_src_list = laid_out.update_src_list.data();
-    record.update_src_rows = laid_out.update_src_rows.data();
-    record.vbsr_marker = this->has_variable_blocks();
-    point_start.assign(laid_out.point_start.begin(), laid_out.point_start.end());
-    record.vbsr_point_start = point_start.data();
-    record.vbsr_lower_pointer = laid_out.lower_value_pointer.data();
-    record.vbsr_upper_pointer = laid_out.upper_value_pointer.data();
-    marks.resize(laid_out.supernodes());
-    record.supernode_words = marks.data();
-    pivots.resize(2 * laid_out.order());
-    record.matrix_number = 1;
-    pivots_by_matrix[1] = pivots.data(), record.pivots = pivots_by_matrix;
-    if (where == kept::in_core) {
-      lower[1] = this->factor.lower.data(), upper[1] = this->factor.upper.data();
-      record.lower_values = lower, record.upper_values = upper;
-      return;
-    }
-    words[control::out_of_core] = 2;
-    const auto shape = laid_out.shape();
-    for (std::int64_t s = 1; s <= shape.supernodes; ++s)
-      ooc.budget = std::max(ooc.budget, shape.lower_offset(s + 1) - shape.lower_offset(s));
-    lower_buffer.resize(ooc.budget), upper_buffer.resize(ooc.budget), locations.resize(shape.supernodes);
-    ooc.lower_buffer = lower_buffer.data(), ooc.upper_buffer = upper_buffer.data(),
-    ooc.lower_location = locations.data();
-    record.ooc = &ooc;
-    for (int k = 0; k < 2; ++k) record.stores[k] = &files[k].emplace();
-  }
-  recorded(const recorded&) = delete;
-  ~recorded() {
-    tembrix::release_array(record, record.inverse_offsets);
-    tembrix::release_array(record, record.inverse_values);
-    EXPECT_EQ(record.bytes_held, 0);
-  }
-
-  // Runs the driver, and brings what it made to where a problem has it.
-  std::int32_t factorise() {
-    this->error = launchers<T, Int>::record(&record);
-    EXPECT_EQ(level_ranges, (std::vector<Int>{0, 2, 5, 3}));
-    EXPECT_EQ(group_ranges, (std::vector<Int>{1, 1, 2, 4}));
-    auto& made = this->factor;
-    std::copy_n(pivots.begin(), made.row_pivots.size(), made.row_pivots.begin());
-    std::copy_n(pivots.begin() + made.row_pivots.size(), made.col_pivots.size(), made.col_pivots.begin());
-    if (record.ooc && this->error == 0) {
-      tembrix::record_panels<T, Int> whole(record, made.lower.data(), made.upper.data());
-      EXPECT_EQ(whole.read(whole.shape().all()), 0);
-    }
-    return this->error;
-  }
-};
-template <class T>
-using wide_record = recorded<T, std::int64_t>;
-
-template <class T, class Check>
-void for_all_cases(const Check& check) {
-  for (const factor_form form : factor_forms<T>()) {
-    for (const int block : {1, variable_blocks}) {
-      for (const kept where : {kept::in_core, kept::on_disk}) {
-        SCOPED_TRACE(describe(form, block) + (where == kept::on_disk ? ", on disk" : ""));
-        check(form, block, where);
-      }
-    }
-  }
-}
 
 template <class Build>
 class Record : public testing::Test {};
 TYPED_TEST_SUITE(Record, all_builds);
 
-TYPED_TEST(Record, GivesTheFactorOfTheQueueAndSolvesWithIt) {
+TYPED_TEST(Record, GivesTheFactorOfTheQueue) {
   using T = typename TypeParam::element;
   using Int = typename TypeParam::integer;
-  using kernels = core::record_kernels<T, Int>;
   for_all_cases<T>([](factor_form form, int block, kept where) {
     recorded<T, Int> r(supernodal_structure<Int>::random(12, 5, block, 4), form, where);
     problem<T, Int> queued = r;
@@ -141,35 +25,7 @@ TYPED_TEST(Record, GivesTheFactorOfTheQueueAndSolvesWithIt) {
       EXPECT_EQ(std::tie(r.words[13], r.words[21], r.words[22]),
                 std::tie(queued.replaced, queued.positive, queued.negative));
     }
-
-    const std::int64_t n = r.structure().order();
-    for (const Int op : {0, 1, 2}) {
-      const Int columns = op == 1 ? 1 : 3, last = r.record.supernode_count;
-      const matrix<T> a = test::op("NCT"[op], r.a);
-      const std::vector<T> x = random_numbers<T>(n * columns, 1);
-      std::vector<T> b(x.size());
-      core::gemm(transpose::no, transpose::no, n, columns, n, T(1), a.data(), a.ld, x.data(), n, T(0),
-                 b.data(), n);
-      r.record.work_vector = b.data(), r.record.nrhs = 3, r.record.solve_op = op;
-      Int status = 0;
-      (columns == 1 ? kernels::forward : kernels::forward_columns)(&r.record, 0, 1, nullptr, nullptr, 1, last,
-                                                                   0, &status);
-      const tembrix::vectors<T> middle{b.data(), n, columns};
-      const range conjugated{0, conjugates(solve_operation(form, tembrix::op_of_control(op))) ? n : 0};
-      conjugate_rows(middle, conjugated);
-      solve_diagonal(r.factor.view(), form, {1, last}, middle);
-      conjugate_rows(middle, conjugated);
-      (columns == 1 ? kernels::backward : kernels::backward_columns)(&r.record, 0, 1, nullptr, nullptr, 1,
-                                                                     last, 0, &status);
-      EXPECT_EQ(status, 0);
-      EXPECT_TRUE(close(b, x, tolerance<T>(n))) << "operation " << op;
-    }
   });
-}
-
-// The last three supernodes form a Schur block of 7 block rows, which isn't dense.
-structure with_schur_block(int block) {
-  return structure({3, 2, 4, 2, 2, 3}, {{4, 10}, {11, 15}, {12, 16}, {}, {}, {}}, block);
 }
 
 TEST(Record, WritesTheSchurComplementDenseOrSparse) {
@@ -257,7 +113,8 @@ TEST(Record, FailuresAreTheStatus) {
   std::vector<double> x(laid_out.order());
   std::int64_t status = 0;
   r.record.work_vector = x.data();
-  core::record_kernels<double, std::int64_t>::forward(&r.record, 0, 1, nullptr, nullptr, 1, 12, 0, &status);
+  core::record_kernels<double, std::int64_t>::one_column.forward(&r.record, 0, 1, nullptr, nullptr, 1, 12, 0,
+                                                                 &status);
   EXPECT_EQ(status, -62) << "an empty file";
 }
 

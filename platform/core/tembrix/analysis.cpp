@@ -6,9 +6,10 @@
 
 #include "common/tembrix/builds.h"
 #include "common/tembrix/preparation_steps.h"
-#include "common/tembrix/record_memory.h"
+#include "common/tembrix/supernode_lists.h"
 #include "common/tembrix/tree.h"
 #include "platform/core/tembrix/entry_map.h"
+#include "platform/core/tembrix/owning_record.h"
 #include "platform/core/tembrix/supernodes.h"
 
 namespace ozr_core::tembrix {
@@ -19,25 +20,7 @@ template <class Int>
 class ordering_graph {
  public:
   ordering_graph(const pattern<Int>& matrix, bool both_triangles) {
-    const Int n = static_cast<Int>(matrix.rows);
-    record_.communicator = -1;
-    record_.process_count = record_.thread_count = 1;
-    record_.both_triangles = both_triangles;
-    record_.dimension = record_.local_rows = n;
-    record_.last_local_row = n - 1;
-    record_.local_entries = static_cast<Int>(matrix.entries());
-    record_.input_row_starts = matrix.row_start.data();
-    record_.input_columns = matrix.col_index.data();
-    const auto make = [&](Int*& field, int64_t count) {
-      fail_unless(renew_array(record_, field, count), OZR_TEMBRIX_NO_MEMORY);
-    };
-    for (Int** field : {&record_.graph_row_starts, &record_.graph_row_starts_copy, &record_.full_row_starts,
-                        &record_.transposed_row_starts, &record_.process_work, &record_.supernode_words}) {
-      make(*field, n + 1);
-    }
-    make(record_.transposed_rows, matrix.entries());
-    make(record_.process_ranges, 2);
-    make(record_.process_prefix, 2);
+    record_.take_rows(communicator(), matrix, 0, matrix.rows, both_triangles);
     run("create_pattern_for_metis_omp");
     record_.input_row_starts = record_.input_columns = nullptr;
   }
@@ -80,18 +63,7 @@ class ordering_graph {
                 OZR_TEMBRIX_NO_MEMORY);
   }
 
-  struct owning_record : pds_factor_record<Int> {
-    ~owning_record() {
-      for (Int** field :
-           {&this->graph_row_starts, &this->graph_row_starts_copy, &this->full_row_starts,
-            &this->graph_columns, &this->transposed_row_starts, &this->transposed_rows, &this->process_ranges,
-            &this->process_prefix, &this->process_work, &this->supernode_words, &this->row_to_block,
-            &this->block_partition, &this->saved_process_prefix, &this->saved_full_row_starts,
-            &this->saved_graph_row_starts_copy}) {
-        release_array(*this, *field);
-      }
-    }
-  } record_{};
+  owning_record<Int> record_;
 };
 
 template <class Int>
@@ -242,11 +214,7 @@ class analyser {
     a.supernode_count = plan.count;
     a.supernode_first_column = std::move(plan.first_column);
     a.subtree_words = std::move(plan.subtree_map);
-    a.column_supernode = needed<Int>(a.n);
-    for (Int s = 0; s < plan.count; ++s) {
-      std::fill(&a.column_supernode[a.supernode_first_column[s] - 1],
-                &a.column_supernode[a.supernode_first_column[s + 1] - 1], s + 1);
-    }
+    a.column_supernode = std::move(plan.column_supernode);
     a.scalar_perm = needed<Int>(matrix_.rows);
     Int* next = a.scalar_perm.data();
     for (const Int block : a.perm) {
@@ -255,35 +223,21 @@ class analyser {
     }
   }
 
-  // Each row climbs from its entries towards its own supernode, so that the lists come out ascending. The
-  // first row that passes a supernode names its parent.
   void list_rows(const ordering_graph<Int>& graph) {
     const int64_t count = a.supernode_count;
-    const auto neighbours = earlier_positions(graph);
-    a.supernode_parent = needed<Int>(count, 0);
+    a.supernode_parent = needed<Int>(count);
     const workspace<Int> last_row = needed<Int>(count);
     const auto for_each_listed = [&](const auto& visit) {
-      std::fill(last_row.begin(), last_row.end(), Int{no_node});
-      for (Int row = 0; row < a.n; ++row) {
-        const Int own = a.column_supernode[row];
-        visit(own - 1, row);
-        neighbours(row, [&](int64_t k) {
-          for (Int s = a.column_supernode[k]; s < own && last_row[s - 1] != row;
-               s = a.supernode_parent[s - 1]) {
-            last_row[s - 1] = row;
-            visit(s - 1, row);
-            if (a.supernode_parent[s - 1] == 0) a.supernode_parent[s - 1] = own;
-          }
-        });
-      }
+      for_each_listed_row(a.n, a.column_supernode.data(), earlier_positions(graph), a.supernode_parent.data(),
+                          last_row.data(), visit);
     };
     const workspace<int64_t> next = needed<int64_t>(count, 0);
-    for_each_listed([&](Int s, Int) { ++next[s]; });
+    for_each_listed([&](Int s, Int) { ++next[s - 1]; });
     a.row_index_start = needed<int64_t>(count + 1, 1);
     for (int64_t s = 0; s < count; ++s)
       a.row_index_start[s + 1] = a.row_index_start[s] + std::exchange(next[s], a.row_index_start[s] - 1);
     a.row_indices = needed<Int>(a.row_index_start[count] - 1);
-    for_each_listed([&](Int s, Int row) { a.row_indices[next[s]++] = row + 1; });
+    for_each_listed([&](Int s, Int row) { a.row_indices[next[s - 1]++] = row + 1; });
   }
 
   void lay_out_panels() {
@@ -314,28 +268,16 @@ class analyser {
   }
 
   void list_updates() {
-    const factor_shape<Int> shape = a.shape();
-    // Calls visit(target from 0, source, its rows from there on) by rising sources.
-    const auto for_each_update = [&](const auto& visit) {
-      for (Int s = 1; s <= a.supernode_count; ++s) {
-        const panel_shape<Int> source = shape.shape(s);
-        Int last_target = s;
-        for (int64_t k = source.blocks; k < source.listed; ++k) {
-          const Int target = a.column_supernode[source.row_list[k] - 1];
-          if (std::exchange(last_target, target) != target)
-            visit(target - 1, s, static_cast<Int>(source.listed - k));
-        }
-      }
-    };
     a.update_count = needed<Int>(a.supernode_count, 0);
-    for_each_update([&](Int target, Int, Int) { ++a.update_count[target]; });
+    for_each_update(a.shape(), a.column_supernode.data(),
+                    [&](Int, Int target, Int) { ++a.update_count[target - 1]; });
     a.update_start = needed<int64_t>(a.supernode_count + 1, 0);
     for (int64_t s = 0; s < a.supernode_count; ++s)
       a.update_start[s + 1] = a.update_start[s] + std::exchange(a.update_count[s], 0);
     a.update_source = needed<Int>(a.update_start[a.supernode_count]);
     a.update_rows = needed<Int>(a.update_source.size());
-    for_each_update([&](Int target, Int source, Int rows) {
-      const int64_t place = a.update_start[target] + a.update_count[target]++;
+    for_each_update(a.shape(), a.column_supernode.data(), [&](Int source, Int target, Int rows) {
+      const int64_t place = a.update_start[target - 1] + a.update_count[target - 1]++;
       a.update_source[place] = source;
       a.update_rows[place] = rows;
     });

@@ -3,9 +3,9 @@
 namespace ozr_core::tembrix {
 
 template <class Int>
-matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* ja)
-    : given_entries_(ia[chosen.n] - ia[0]), hermitian_(chosen.hermitian()) {
-  const int64_t size = chosen.block_size, base = ia[0];
+matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given)
+    : given_entries_(ia[given.size()] - ia[0]), hermitian_(chosen.hermitian()) {
+  const int64_t size = chosen.block_size, base = ia[0], first_row = product_of(given.begin, size);
   place_ = needed<Int>(product_of(given_entries_, product_of(size, size)), -1);
   // Calls visit(column, number of the given value) for a scalar row.
   const auto for_each_given = [&](int64_t row, const auto& visit) {
@@ -13,18 +13,19 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
     for (int64_t k = ia[block] - base; k < ia[block + 1] - base; ++k) {
       for (int64_t c = 0; c < size; ++c) {
         const int64_t column = (ja[k] - base) * size + c;
-        if (column < row && !chosen.unsymmetric()) continue;
+        if (column < first_row + row && !chosen.unsymmetric()) continue;
         visit(column, k * size * size + (chosen.zero_based ? r * size + c : r + c * size));
       }
     }
   };
-  rows_ = pattern<Int>::collect(product_of(chosen.n, size), [&](int64_t row, const auto& add) {
-    if (!chosen.unsymmetric() || !chosen.matching) add(row);
-    for_each_given(row, [&](int64_t column, int64_t) { add(column); });
-  });
+  rows_ = pattern<Int>::collect(product_of(given.size(), size), product_of(chosen.n, size),
+                                [&](int64_t row, const auto& add) {
+                                  if (!chosen.unsymmetric() || !chosen.matching) add(first_row + row);
+                                  for_each_given(row, [&](int64_t column, int64_t) { add(column); });
+                                });
   for (int64_t row = 0; row < rows_.rows; ++row) {
-    for_each_given(row, [&](int64_t column, int64_t given) {
-      place_[given] = static_cast<Int>(rows_.place(row, column));
+    for_each_given(row, [&](int64_t column, int64_t value) {
+      place_[value] = static_cast<Int>(rows_.place(row, column));
     });
   }
 }

@@ -2,10 +2,12 @@
 // blocks, base and order the caller has. A symmetric matrix keeps its upper triangle.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 
 #include "common/operation.h"
+#include "common/share.h"
 #include "common/tembrix/scalars.h"
 #include "platform/core/tembrix/door_call.h"
 #include "platform/core/tembrix/layer_threads.h"
@@ -20,7 +22,10 @@ template <class Int>
 class matrix_copy {
  public:
   // From a pattern that was checked. Diagonals are added, unless a matching will bring other entries there.
-  matrix_copy(const settings& chosen, const Int* ia, const Int* ja);
+  matrix_copy(const settings& chosen, const Int* ia, const Int* ja)
+      : matrix_copy(chosen, ia, ja, {0, chosen.n}) {}
+  // The same where the caller gives only some rows, as he counts them.
+  matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given);
 
   const pattern<Int>& rows() const { return rows_; }
   int64_t given_entries() const { return given_entries_; }
@@ -36,6 +41,12 @@ class matrix_copy {
       values[rows_.row_start[i]] = std::real(values[rows_.row_start[i]]);
   }
 
+  template <class T>
+  void check_numbers(const T* given) const {
+    const auto is_none = [](T value) { return value != value; };
+    fail_unless(std::none_of(given, given + place_.size(), is_none), OZR_TEMBRIX_NOT_A_NUMBER);
+  }
+
  private:
   pattern<Int> rows_;
   workspace<Int> place_;  // of each given value; -1 below the diagonal in a diagonal block
@@ -48,14 +59,15 @@ template <class T, class Int>
 struct sparse_matrix {
   const pattern<Int>& rows;
   const T* values;
-  bool whole;  // else the upper triangle of a symmetric matrix
-  int sign;    // -1: Hermitian
+  bool whole;             // else the upper triangle of a symmetric matrix
+  int sign;               // -1: Hermitian
+  int64_t first_row = 0;  // where these are only some rows of the matrix
 
   // Calls visit(i, j, value) for the entries of op(A), mirrored ones too.
   template <class Visit>
   void for_each_entry(ozr::operation op, const Visit& visit) const {
-    for (int64_t i = 0; i < rows.rows; ++i) {
-      for (int64_t k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) {
+    for (int64_t line = 0, i = first_row; line < rows.rows; ++line, ++i) {
+      for (int64_t k = rows.row_start[line]; k < rows.row_start[line + 1]; ++k) {
         const int64_t j = rows.col_index[k];
         const T value = conjugates(op) ? ozr::conjugate(values[k]) : values[k];
         const int64_t row = transposes(op) ? j : i, column = transposes(op) ? i : j;

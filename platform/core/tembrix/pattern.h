@@ -9,7 +9,7 @@
 
 namespace ozr_core::tembrix {
 
-// Square, in compressed rows from 0; each row ascends and has no repeats.
+// Square, or some rows of a square, in compressed rows from 0; each row ascends and has no repeats.
 template <class Int>
 struct pattern {
   int64_t rows = 0;
@@ -27,8 +27,12 @@ struct pattern {
   // list(i, add) calls add(j) for the columns of row i, in any order and as often as it likes.
   template <class List>
   static pattern collect(int64_t rows, const List& list) {
+    return collect(rows, rows, list);
+  }
+  template <class List>
+  static pattern collect(int64_t rows, int64_t columns, const List& list) {
     pattern made{countable<Int>(rows), needed<Int>(rows + 1), {}};
-    const workspace<Int> last_row = needed<Int>(rows);
+    const workspace<Int> last_row = needed<Int>(countable<Int>(columns));
     const auto walk = [&](const auto& take) {
       std::fill(last_row.begin(), last_row.end(), Int{-1});
       int64_t count = 0;

@@ -41,19 +41,16 @@ void problem<T, Int>::take_values(const T* a, const Int* control, kept_factor<T,
   for (auto& sums : kept.row_sums) sums = {};
   if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
   copy.gather(a, kept.matrix_values.data());
-  if (control[control::nan_test] == 0) return;
-  const int64_t given = copy.given_entries() * chosen.block_size * chosen.block_size;
-  fail_unless(std::none_of(a, a + given, [](T value) { return value != value; }), OZR_TEMBRIX_NOT_A_NUMBER);
+  if (control[control::nan_test] != 0) copy.check_numbers(a);
 }
 
 template <class T, class Int>
 real_of<T> problem<T, Int>::pivot_threshold(const kept_factor<T, Int>& kept) const {
-  constexpr double tiny = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
   double largest = 0;
   matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
     largest = std::max(largest, modulus(value) * (scaling ? double{scaling[order() + i]} * scaling[j] : 1));
   });
-  return static_cast<real_of<T>>(tiny * (largest > 0 ? largest : 1));
+  return threshold_for<T>(largest);
 }
 
 template <class T, class Int>

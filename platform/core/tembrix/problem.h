@@ -15,6 +15,13 @@ struct pivot_counts {
   Int replaced = 0, positive = 0, negative = 0;
 };
 
+// Pivots below this are replaced in a matrix whose largest modulus is given.
+template <class T>
+real_of<T> threshold_for(double largest) {
+  constexpr double tiny = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
+  return static_cast<real_of<T>>(tiny * (largest > 0 ? largest : 1));
+}
+
 // What a handle keeps for one factor number.
 template <class T, class Int>
 struct kept_factor {

@@ -1,4 +1,4 @@
-// The kernels over a factor record on one process: factorisation and sweeps of a range of supernodes, in
+// The kernels over a factor record on one process: the factorisation of a range of supernodes, in
 // memory or a run of panels at a time, and the stores that such panels lie in. A kernel that fails sets the
 // status word.
 #include "common/core/record_kernels.h"
@@ -111,31 +111,6 @@ class range_factorisation {
   supernode_worker<T, Int> worker_;
 };
 
-enum class direction { forward, backward };
-
-template <class T, class Int>
-int sweep(const pds_factor_record<Int>& record, direction way, supernode_range of, std::int64_t columns) {
-  record_panels<T, Int> panels(record);
-  const factor_form form = form_of(record);
-  const operation op = solve_operation(form, op_of_control(record.solve_op));
-  const range rows{0, panels.shape().order()};
-  const vectors<T> x{static_cast<T*>(record.work_vector), rows.end, std::max<std::int64_t>(columns, 0)};
-  const workspace<T> scratch(panels.shape().most_rows_below(of) * x.count);
-  if (!scratch) return step_status::no_memory;
-
-  std::int64_t status = 0;
-  if (conjugates(op)) conjugate_rows(x, rows);
-  for (std::int64_t k = 0; k <= of.last - of.first && status == 0; ++k) {
-    const std::int64_t s = way == direction::forward ? of.first + k : of.last - k;
-    if ((status = panels.read({s, s})) != 0) break;
-    const panel<const T, Int> p = panels.panel(s).read_only();
-    status = way == direction::forward ? forward_step(p, form, transposes(op), x, scratch.data())
-                                       : backward_step(p, form, transposes(op), x, scratch.data());
-  }
-  if (conjugates(op)) conjugate_rows(x, rows);
-  return static_cast<int>(status);
-}
-
 template <class Int>
 void keep_failure(Int* status, int outcome) {
   if (*status == 0) *status = outcome;
@@ -173,23 +148,14 @@ void print_per_cent(std::int32_t mode, std::int32_t per_cent) {
 
 }  // namespace
 
-#define OZR_EXPORT_SWEEP(name, Int, T, way, columns)                                                        \
-  extern "C" OZR_API void name(pds_factor_record<Int>* record, Int, Int, void*, void*, Int first, Int last, \
-                               Int, Int* status) {                                                          \
-    keep_failure(status, sweep<T>(*record, direction::way, {first, last}, columns));                        \
-  }
 #define OZR_EXPORT_FACTOR(name, Int, T, step)                                                               \
   extern "C" OZR_API void name(pds_factor_record<Int>* record, Int, Int, void*, void*, Int first, Int last, \
                                Int, [[maybe_unused]] Int* statistics, Int* status) {                        \
     keep_failure(status, range_factorisation<T, Int>(*record, {first, last}).step);                         \
   }
-#define OZR_EXPORT_KERNELS(b, field, Int, T)                                                    \
-  OZR_EXPORT_FACTOR(ozr_pds_##b##pds_fct_right_single_##field, Int, T, prepare())               \
-  OZR_EXPORT_FACTOR(ozr_pds_##b##pds_fct_single_##field, Int, T, factor(statistics))            \
-  OZR_EXPORT_SWEEP(ozr_pds_##b##pds_slv_fwd_single_##field, Int, T, forward, 1)                 \
-  OZR_EXPORT_SWEEP(ozr_pds_##b##pds_slv_bwd_single_##field, Int, T, backward, 1)                \
-  OZR_EXPORT_SWEEP(ozr_pds_##b##pds_slv_fwd_single_nrhs_##field, Int, T, forward, record->nrhs) \
-  OZR_EXPORT_SWEEP(ozr_pds_##b##pds_slv_bwd_single_nrhs_##field, Int, T, backward, record->nrhs)
+#define OZR_EXPORT_KERNELS(b, field, Int, T)                                      \
+  OZR_EXPORT_FACTOR(ozr_pds_##b##pds_fct_right_single_##field, Int, T, prepare()) \
+  OZR_EXPORT_FACTOR(ozr_pds_##b##pds_fct_single_##field, Int, T, factor(statistics))
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT_KERNELS)
 
 #define OZR_EXPORT_STORE(name, Int, move)                                                              \

@@ -269,6 +269,10 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
     node_end[node_of(g)] = plan.count;
   }
   plan.first_column[plan.count] = static_cast<Int>(tree.columns + 1);
+  plan.column_supernode = needed<Int>(tree.columns);
+  for (Int s = 0; s < plan.count; ++s)
+    std::fill(&plan.column_supernode[plan.first_column[s] - 1],
+              &plan.column_supernode[plan.first_column[s + 1] - 1], s + 1);
   for (int64_t node = 1; node <= root; ++node) node_end[node] = std::max(node_end[node], node_end[node - 1]);
   plan.subtree_map = map_of<Int>(node_end, leaves);
   return plan;

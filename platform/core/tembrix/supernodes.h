@@ -25,7 +25,8 @@ template <class Int>
 struct supernode_plan {
   workspace<Int> column_at;  // the old position at each new one; the factor keeps its entries
   int64_t count = 0;
-  workspace<Int> first_column;  // of each supernode and the end, new positions from 1
+  workspace<Int> first_column;      // of each supernode and the end, new positions from 1
+  workspace<Int> column_supernode;  // of each new position, from 1
   workspace<Int> subtree_map;
 };
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "common/core/supernodes.h"
 #include "common/tembrix_cluster/communicator.h"
 #include "platform/core/tembrix/roads.h"
 
@@ -29,13 +30,20 @@ struct cluster_road {
   virtual ~cluster_road() = default;
 
   // From the call's values, for its factor number. The counts are those of all ranks, on rank 0.
-  virtual pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
   virtual void solve(const communicator& ranks, Int number, const solve_request<T>& request) = 0;
 
   // What the measure needs: r = b - op(A) x, and on rank 0 the sums of the moduli in the rows of op(A).
   virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
                         const T* x, T* r) = 0;
   virtual const double* row_sums(const communicator& ranks, Int number, ozr::operation op) = 0;
+
+  // Makes so many steps of refinement, if the road has a way of its own; else it answers false.
+  virtual bool refine(const communicator&, Int /*number*/, const solve_request<T>&, Int /*steps*/) {
+    return false;
+  }
+  // For the handle's slot, where the road has one.
+  virtual pds_factor_record<Int>* factor_record() { return nullptr; }
 };
 
 }  // namespace ozr_core::tembrix

@@ -11,12 +11,21 @@
 
 namespace ozr::tembrix {
 
+template <class Int>
+std::int64_t work_of(const panel_shape<Int>& panel) {
+  return panel.listed * panel.width;
+}
+
 template <class T, class Int>
 class factor_progress {
  public:
   // `stage` is a literal. Without a total nobody is told of single panels.
-  factor_progress(std::string_view stage, std::int64_t total_work, bool prints)
-      : stage_(stage), total_work_(total_work), prints_(prints) {}
+  factor_progress(std::string_view stage, std::int64_t total_work, bool prints, std::int64_t work_done = 0)
+      : stage_(stage),
+        total_work_(total_work),
+        work_done_(work_done),
+        last_per_cent_(per_cent_done()),
+        prints_(prints) {}
 
   void open() {
     if (prints_ && !std::exchange(opened_, true)) core::open_per_cent_display<T, Int>();
@@ -27,17 +36,21 @@ class factor_progress {
 
   bool must_stop_after(const panel_shape<Int>& factored) {
     if (total_work_ < 1) return false;
-    work_done_ += factored.listed * factored.width;
-    const auto per_cent = static_cast<std::int32_t>(work_done_ * 100 / total_work_);
+    work_done_ += work_of(factored);
+    const std::int32_t per_cent = per_cent_done();
     const bool stop = core::factorisation_must_stop(stage_, per_cent);
     if (per_cent > std::exchange(last_per_cent_, per_cent) && prints_) core::print_per_cent<T, Int>(per_cent);
     return stop;
   }
 
  private:
+  std::int32_t per_cent_done() const {
+    return total_work_ < 1 ? 0 : static_cast<std::int32_t>(work_done_ * 100 / total_work_);
+  }
+
   std::string_view stage_;
-  std::int64_t total_work_, work_done_ = 0;
-  std::int32_t last_per_cent_ = 0;
+  std::int64_t total_work_, work_done_;
+  std::int32_t last_per_cent_;
   bool prints_, opened_ = false;
 };
 

@@ -1,0 +1,290 @@
+// The record has a control array of its own, in which b and x are whole and on rank 0: the door gathers and
+// hands them out for both its roads.
+#include "platform/core/tembrix_cluster/record_road.h"
+
+#include <algorithm>
+#include <array>
+#include <complex>
+#include <optional>
+#include <vector>
+
+#include "common/tembrix/builds.h"
+#include "common/tembrix/one_based_ranges.h"
+#include "common/tembrix/preparation_steps.h"
+#include "common/tembrix/record_rows.h"
+#include "common/tembrix_cluster/level_factor.h"
+#include "common/tembrix_cluster/record_levels.h"
+#include "platform/core/tembrix/value_file.h"
+#include "platform/core/tembrix_cluster/record_analysis.h"
+
+namespace ozr_core::tembrix {
+namespace {
+
+// Sources and finished runs pass through a window of this size on each rank, unless a panel is larger.
+constexpr int64_t window_bytes = int64_t{256} << 20;
+
+template <class T, class Int>
+class record_road final : public cluster_road<T, Int> {
+ public:
+  // Exchanges nothing.
+  record_road(const communicator& ranks, const settings& chosen, const door_call<Int>& call, ozr::range own)
+      : chosen_(chosen),
+        copy_(chosen, call.ia, call.ja, own),
+        first_row_(own.begin),
+        factors_(chosen.factors_kept) {
+    record_.take_rows(ranks, copy_.rows(), own.begin, chosen.n, chosen.unsymmetric());
+    record_.matrix_type = static_cast<Int>(chosen.type);
+    record_.message_level = call.message_level;
+    record_.control = words_.data();
+    words_[control::blocks] = std::min<Int>(call.control[control::blocks], 0);
+    words_[control::out_of_core] = chosen.out_of_core ? 2 : 0;
+    record_.keep(record_.pivots, chosen.factors_kept);
+    record_.keep(record_.upper_values, chosen.factors_kept);
+    record_.keep(record_.lower_values, chosen.factors_kept);
+  }
+  ~record_road() override {
+    for (int64_t k = 0; k < chosen_.factors_kept; ++k) {
+      release_array(record_, record_.lower_values[k]);
+      release_array(record_, record_.upper_values[k]);
+    }
+  }
+
+  void analyse(const communicator& ranks, const Int* marks) {
+    analyse_record(ranks, chosen_, marks, record_);
+  }
+  pds_factor_record<Int>* factor_record() override { return &record_; }
+
+  ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
+    const level_groups<Int> groups = attach(ranks, call.factor_number);
+    kept_numbers& kept = factors_[call.factor_number - 1];
+    run_lengths room;
+    record_array<T> lower_room;
+    double largest = 0;
+    together(ranks, [&] {
+      take_values(call, kept);
+      for (const T value : kept.values) largest = std::max<double>(largest, std::abs(value));
+      room = prepare_storage(call.factor_number);
+    });
+    double everywhere = 0;
+    for (int rank = 0; rank < ranks.size(); ++rank)
+      everywhere = std::max(everywhere, ranks.value_of(rank, largest));
+    record_.pivot_threshold = threshold_for<T>(everywhere);
+    record_.message_level = call.message_level;
+    record_.phase = OZR_TEMBRIX_FACTORISE;
+    record_.solution = call.x;
+    words_[control::schur] = static_cast<Int>(chosen_.schur_mode);
+    words_[control::partial_solve] = words_[control::bad_pivots] = 0;
+    use(kept);
+
+    const int error = error_of([&] {
+      step("copy_a2l_value");
+      together(ranks, [&] {
+        if (chosen_.out_of_core) return;
+        release_array(record_, record_.value_storage);
+        record_.template renew<T>(record_.solve_work, room.upper);
+        lower_room = {record_, needed<T>(room.lower)};
+        record_.range_work = lower_room.data();
+      });
+      step("fct_omp_driver");
+      return OZR_TEMBRIX_SUCCESS;
+    });
+    release_array(record_, record_.value_storage);
+    release_array(record_, record_.solve_work);
+    record_.range_work = record_.solution = nullptr;
+    fail_unless(error == OZR_TEMBRIX_SUCCESS, error);
+    return {words_[control::bad_pivots], words_[control::positive_pivots], words_[control::negative_pivots]};
+  }
+
+  void solve(const communicator& ranks, Int number, const solve_request<T>& request) override {
+    with_vectors(ranks, number, request, [&] {
+      check(
+          layer_step<record_step<Int>>("ozr_cpds_%s%ssolving", width_mark<Int>, precision_mark<T>)(&record_));
+    });
+  }
+
+  bool refine(const communicator& ranks, Int number, const solve_request<T>& request, Int steps) override {
+    words_[control::refinement_limit] = steps;
+    with_vectors(ranks, number, request, [&] { step("refinement"); });
+    return true;
+  }
+
+  void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
+                const T* x, T* r) override {
+    const int64_t n = chosen_.n;
+    workspace<T> whole_x, part;
+    together(ranks, [&] { whole_x = needed<T>(n), part = needed<T>(ranks.is_root() ? 0 : n); });
+    for (int64_t j = 0; j < columns; ++j) {
+      T* const rest = ranks.is_root() ? r + j * n : part.data();
+      if (ranks.is_root()) {
+        std::copy_n(x + j * n, n, whole_x.data());
+        std::copy_n(b + j * n, n, rest);
+      } else {
+        std::fill_n(rest, n, T(0));
+      }
+      ranks.broadcast(whole_x.data(), n);
+      own_rows(number).for_each_entry(op,
+                                      [&](int64_t i, int64_t k, T value) { rest[i] -= value * whole_x[k]; });
+      ranks.sum_to(0, rest, n);
+    }
+  }
+
+  const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
+    workspace<double>& kept = factors_[number - 1].row_sums[chosen_.unsymmetric() && transposes(op)];
+    if (kept) return kept.data();
+    workspace<double> sums;
+    together(ranks, [&] { sums = needed<double>(chosen_.n, 0); });
+    own_rows(number).for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += std::abs(value); });
+    ranks.sum_to(0, sums.data(), chosen_.n);
+    kept = std::move(sums);
+    return kept.data();
+  }
+
+ private:
+  // What the record doesn't hold of a factor number.
+  struct kept_numbers {
+    Int pivoting = 0;
+    workspace<T> values;
+    workspace<double> row_sums[2];  // of |A| and |A'|, once a solve has asked
+  };
+
+  static void check(int32_t status) {
+    fail_unless(status == 0, status == factorisation_stopped ? OZR_TEMBRIX_STOPPED : status);
+  }
+  void step(const char* name) {
+    check(layer_step<record_step<Int>>("ozr_cpds_%s%s%s_%s", width_mark<Int>, precision_mark<T>, name,
+                                       field_mark<T>)(&record_));
+  }
+
+  // The record works with these ranks and this factor while the groups live.
+  level_groups<Int> attach(const communicator& ranks, Int number) {
+    record_.communicator = static_cast<int32_t>(ranks.handle());
+    record_.matrix_number = number - 1;
+    level_groups<Int> groups(ranks, tree_of(record_));
+    for (int level = 0; level < groups.levels(); ++level)
+      record_.level_comms[level] = groups[level].members.handle();
+    return groups;
+  }
+  void use(const kept_numbers& kept) {
+    words_[control::pivoting] = kept.pivoting;
+    record_.row_interchanges = form_of(record_).kind != factor_kind::bunch_kaufman;
+    record_.input_values = kept.values.data();
+  }
+
+  sparse_matrix<T, Int> own_rows(Int number) const {
+    return {copy_.rows(), factors_[number - 1].values.data(), chosen_.unsymmetric(),
+            chosen_.hermitian() ? -1 : 1, first_row_};
+  }
+
+  void take_values(const door_call<Int>& call, kept_numbers& kept) const {
+    kept.pivoting = call.control[control::pivoting];
+    for (auto& sums : kept.row_sums) sums = {};
+    if (!kept.values) kept.values = needed<T>(copy_.rows().entries());
+    copy_.gather(static_cast<const T*>(call.a), kept.values.data());
+    if (call.control[control::nan_test] != 0) copy_.check_numbers(static_cast<const T*>(call.a));
+  }
+
+  // Makes all that the distribution of the values needs. Answers the room for the runs of other ranks.
+  run_lengths prepare_storage(Int number) {
+    const record_rows<Int> rows = rows_of(record_);
+    const int64_t own_full = rows.full_start(rows.own.end);
+    record_.template renew<T>(record_.value_storage, std::max<int64_t>(record_.local_entries + own_full,
+                                                                       rows.full_row_starts[rows.n]));
+    record_.template renew<T>(record_.solve_work, chosen_.unsymmetric() ? 0 : own_full);
+    if (Int*& pivots = record_.pivots[number - 1]; !pivots)
+      record_.keep(pivots, (chosen_.unsymmetric() ? 2 : 1) * rows.n);
+
+    const one_based_ranges shifted(record_);
+    const factor_shape<Int> shape = shape_of(record_);
+    run_lengths room, own_shared;
+    for (int level = 1; level < record_.group_pair_count; ++level) {
+      if (record_.level_group_size[level] == 1) continue;
+      room.hold(room_for_level(shape, chosen_.unsymmetric(), tree_of(record_), record_.rank, level));
+      own_shared.hold(lengths_of(shape, chosen_.unsymmetric(), tree_of(record_).own(record_.rank, level)));
+    }
+    if (chosen_.out_of_core && !record_.ooc) open_stores(std::max(room.lower, own_shared.lower));
+    return room;
+  }
+
+  // Behind the window each buffer has room for the longest run of a shared level, and for any one panel.
+  void open_stores(int64_t longest_run) {
+    int64_t largest_panel = 0;
+    for (int64_t s = 1; s <= record_.supernode_count; ++s)
+      largest_panel = std::max(largest_panel, lengths_of(shape_of(record_), false, {s, s}).lower);
+    const int64_t wanted = tuned("panel window bytes", window_bytes) / int64_t{sizeof(T)};
+    disk_.budget = record_.ooc_panel_area = std::max(largest_panel, std::min(wanted, record_.l_value_count));
+    for (int64_t** table : {&disk_.resident, &disk_.lower_location, &disk_.upper_location}) {
+      if (!*table) record_.keep(*table, record_.supernode_count);
+      std::fill_n(*table, record_.supernode_count, table == &disk_.resident ? residence::not_needed : -1);
+    }
+    for (int store = 0; store < (chosen_.unsymmetric() ? 2 : 1); ++store) {
+      buffers_[store] = {record_, needed<T>(disk_.budget + std::max(longest_run, largest_panel))};
+      (store == 0 ? disk_.lower_buffer : disk_.upper_buffer) = buffers_[store].data();
+      const int64_t values = store == 0 ? record_.l_value_count : record_.u_value_count;
+      fail_unless(static_cast<bool>(files_[store].emplace(product_of(values, sizeof(T)))),
+                  OZR_TEMBRIX_FILE_NOT_CREATED);
+      record_.stores[store] = &*files_[store];
+    }
+    record_.ooc = &disk_;
+  }
+
+  // Runs body() while the record has the request.
+  template <class Body>
+  void with_vectors(const communicator& ranks, Int number, const solve_request<T>& request,
+                    const Body& body) {
+    const level_groups<Int> groups = attach(ranks, number);
+    workspace<T> work;
+    together(ranks, [&] { work = needed<T>(product_of(chosen_.n, request.columns)); });
+    use(factors_[number - 1]);
+    record_.nrhs = static_cast<Int>(request.columns);
+    record_.rhs = const_cast<T*>(request.b);
+    record_.solution = request.x;
+    record_.work_vector = work.data();
+    record_.solve_op = words_[control::solve_op] = static_cast<Int>(request.op);
+    words_[control::partial_solve] = static_cast<Int>(request.partial_mode);
+    // Beside a Schur block, with a factor or without, D goes with the forward stage. The one between is a
+    // whole solve with that block.
+    const bool schur = chosen_.schur_mode != 0;
+    words_[control::schur] = schur ? 2 : 0;
+    record_.phase =
+        request.stage == stage::whole ? OZR_TEMBRIX_SOLVE : OZR_TEMBRIX_FORWARD - 1 + request.stage;
+    record_.solve_stage = schur && request.stage == stage::diagonal ? stage::whole : request.stage;
+    body();
+  }
+
+  const settings chosen_;
+  const matrix_copy<Int> copy_;
+  const int64_t first_row_;
+  std::array<Int, control::length> words_{};
+  owning_record<Int> record_;
+  std::vector<kept_numbers> factors_;
+  pds_ooc_state disk_{};
+  record_array<T> buffers_[2];
+  std::optional<value_file> files_[2];
+};
+
+}  // namespace
+
+template <class T, class Int>
+std::unique_ptr<cluster_road<T, Int>> take_record_road(const communicator& ranks, const settings& chosen,
+                                                       const door_call<Int>& call, ozr::range own) {
+  // A rank without rows stands behind those of the ranks before it.
+  int64_t before = 0;
+  for (int rank = 0; rank < ranks.size(); ++rank) {
+    const int64_t rows = ranks.value_of(rank, own.size());
+    if (rank < ranks.rank()) before += rows;
+  }
+  std::unique_ptr<record_road<T, Int>> road;
+  together(ranks, [&] {
+    road =
+        std::make_unique<record_road<T, Int>>(ranks, chosen, call, ozr::range{before, before + own.size()});
+  });
+  road->analyse(ranks, call.perm);
+  return road;
+}
+
+#define OZR_INSTANTIATE(mark, field, Int, T)                                                               \
+  template std::unique_ptr<cluster_road<T, Int>> take_record_road<T>(const communicator&, const settings&, \
+                                                                     const door_call<Int>&, ozr::range);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr_core::tembrix

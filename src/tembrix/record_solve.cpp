@@ -1,0 +1,130 @@
+// The solve with the factor of a record, in place in its `work_vector`, on the calling thread: the core's
+// kernels sweep, and the step with D lies between them. A single process has one level with all supernodes.
+// Several ranks each begin with all of b, keep their own rows, go up and down their levels, and leave x on
+// rank 0.
+//
+// A failure stops nothing, so that all ranks make all their exchanges; in the end they have the same status.
+#include <algorithm>
+#include <complex>
+#include <cstdint>
+
+#include "common/core/rank_kernels.h"
+#include "common/tembrix/one_based_ranges.h"
+#include "common/tembrix/record_rows.h"
+#include "common/tembrix_cluster/record_levels.h"
+#include "ozr/types.h"
+#include "src/tembrix/record_ranks.h"
+
+namespace ozr::tembrix {
+namespace {
+
+template <class T, class Int>
+class record_solve {
+ public:
+  record_solve(const record_ranks<Int>& ranks, const core::sweep_kernels<Int>& kernels, std::int64_t columns)
+      : ranks_(ranks),
+        record_(ranks.record),
+        kernels_(kernels),
+        shape_(shape_of(record_)),
+        form_(form_of(record_)),
+        x_{static_cast<T*>(record_.work_vector), rows_of(record_).n, columns},
+        levels_(ranks.is_distributed ? record_.group_pair_count : 1) {}
+
+  std::int64_t run() {
+    if (x_.count < 1) return 0;
+    const one_based_ranges shifted(record_);
+    solve_steps runs = steps_of(record_.solve_stage);
+    // What is left for the diagonal stage is the solve with the Schur block.
+    runs.diagonal |= record_.solve_stage == stage::forward && record_.control[control::schur] == 2;
+    // Marked rows lie in the top level.
+    const Int partial = record_.control[control::partial_solve];
+    const int top = levels_ - 1;
+
+    keep_own_rows();
+    for (int level = cuts_forward(partial) ? top : 0; runs.forward && level <= top; ++level)
+      sweep(level, kernels_.forward, kernels_.shared_forward);
+    for (int level = 0; form_.has_diagonal_step() && level <= top; ++level) {
+      const supernode_range solved = own(level) & solved_supernodes(record_);
+      cross_seam(runs.forward, runs.diagonal, solved);
+      if (runs.diagonal) solve_with_d(level, partial != 0 ? solved & trailing_supernodes(record_) : solved);
+      cross_seam(runs.diagonal, runs.backward, solved);
+    }
+    for (int level = top; runs.backward && level >= (cuts_backward(partial) ? top : 0); --level)
+      sweep(level, kernels_.backward, kernels_.shared_backward);
+    keep_own_rows();
+    if (ranks_.size() > 1) ranks_.sum_to(0, x_.values, x_.ld * x_.count);
+    return ranks_.agree(status_);
+  }
+
+ private:
+  supernode_range own(int level) const {
+    return ranks_.is_distributed ? tree_of(record_).own(record_.rank, level) : shape_.all();
+  }
+
+  void keep_own_rows() const {
+    for (std::int64_t s = 1; ranks_.size() > 1 && s <= shape_.supernodes; ++s) {
+      if (record_.sn_owner[s - 1] == record_.rank) continue;
+      const range rows = shape_.rows_of({s, s});
+      for (std::int64_t j = 0; j < x_.count; ++j)
+        std::fill(x_.column(j) + rows.begin, x_.column(j) + rows.end, T(0));
+    }
+  }
+
+  void sweep(int level, core::record_sweep_kernel<Int>* alone, core::record_sweep_kernel<Int>* shared) {
+    if (ranks_.is_distributed && is_idle(record_, level)) return;
+    const supernode_range run = own(level);
+    (level > 0 && record_.level_group_size[level] > 1 ? shared : alone)(&record_, 0, 1, nullptr, nullptr,
+                                                                        run.first, run.last, level, &status_);
+  }
+
+  // An in-core record of another rank than 0 hands no rows to a caller, so they stay as its pivots put them.
+  void cross_seam(bool before_runs, bool after_runs, supernode_range of) const {
+    if (before_runs && !ranks_.is_distributed && record_.rank != 0) return;
+    convert(shape_, record_.pivots[record_.matrix_number], form_, before_runs, after_runs, of, x_);
+  }
+
+  void solve_with_d(int level, supernode_range of) {
+    const panel_reader<T, Int> panels(record_,
+                                      ranks_.is_distributed ? region_of(record_, level) : store_region{});
+    const bool conjugated =
+        conjugates(solve_operation(form_, op_of_control(record_.control[control::solve_op])));
+    if (conjugated) conjugate_rows(x_, shape_.rows_of(of));
+    solve_diagonal(panels, form_, of, x_);
+    if (conjugated) conjugate_rows(x_, shape_.rows_of(of));
+    if (status_ == 0) status_ = panels.status();
+  }
+
+  const record_ranks<Int>& ranks_;
+  pds_factor_record<Int>& record_;
+  const core::sweep_kernels<Int>& kernels_;
+  const factor_shape<Int> shape_;
+  const factor_form form_;
+  const vectors<T> x_;
+  const int levels_;
+  Int status_ = 0;
+};
+
+// Only the distributed solve of one column tells failures apart.
+template <class T, class Int>
+std::int64_t solve(const record_ranks<Int>& ranks, const core::sweep_kernels<Int>* kernels,
+                   bool all_columns) {
+  const std::int64_t status =
+      record_solve<T, Int>(ranks, *kernels, all_columns ? ranks.record.nrhs : 1).run();
+  return status == 0 || (ranks.is_distributed && !all_columns) ? status : step_status::no_memory;
+}
+
+}  // namespace
+
+#define OZR_EXPORT_DRIVERS(prefix, how, kernels, field, Int, T)                                    \
+  extern "C" OZR_API int32_t prefix##slv_omp_driver_##field(pds_factor_record<Int>* record) {      \
+    return run_step(record, reach::how, solve<T, Int>, &core::kernels<T, Int>::one_column, false); \
+  }                                                                                                \
+  extern "C" OZR_API int32_t prefix##slv_omp_driver_nrhs_##field(pds_factor_record<Int>* record) { \
+    return run_step(record, reach::how, solve<T, Int>, &core::kernels<T, Int>::all_columns, true); \
+  }
+#define OZR_EXPORT(b, field, Int, T)                                            \
+  OZR_EXPORT_DRIVERS(ozr_pds_##b##pds_, in_core, record_kernels, field, Int, T) \
+  OZR_EXPORT_DRIVERS(ozr_cpds_##b, distributed, rank_kernels, field, Int, T)
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
+
+}  // namespace ozr::tembrix
