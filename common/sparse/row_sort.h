@@ -42,10 +42,10 @@ void insertion_sort(I* keys, std::int64_t begin, std::int64_t end, const compani
   }
 }
 
-// Cuts at the middle key. Equal keys go to both sides.
-template <class I, class... E>
+// Cuts at the middle key, as long as there are `Shortest` keys. Equal keys go to both sides.
+template <std::int64_t Shortest, class I, class... E>
 void quicksort(I* keys, std::int64_t begin, std::int64_t end, const companion<E>&... companions) {
-  while (end - begin >= 5) {
+  while (end - begin >= Shortest) {
     const I pivot = keys[begin + (end - begin) / 2];
     std::int64_t i = begin, j = end - 1;
     while (i <= j) {
@@ -55,10 +55,10 @@ void quicksort(I* keys, std::int64_t begin, std::int64_t end, const companion<E>
     }
     // The longer part goes on in this loop, so that the stack stays short.
     if (j + 1 - begin < end - i) {
-      quicksort(keys, begin, j + 1, companions...);
+      quicksort<Shortest>(keys, begin, j + 1, companions...);
       begin = i;
     } else {
-      quicksort(keys, i, end, companions...);
+      quicksort<Shortest>(keys, i, end, companions...);
       end = j + 1;
     }
   }
@@ -107,9 +107,15 @@ void sort_row(I* keys, std::int64_t n, const companion<E>&... companions) {
   // Either sort would leave such a line alone, more slowly.
   const auto not_ascending = [](I left, I right) { return left >= right; };
   if (n < 2 || std::adjacent_find(keys, keys + n, not_ascending) == keys + n) return;
-  if (n <= longest_quicksort) return detail::quicksort(keys, 0, n, companions...);
+  if (n <= longest_quicksort) return detail::quicksort<5>(keys, 0, n, companions...);
   detail::rough_sort(keys, 0, n, companions...);
   detail::insertion_sort(keys, 0, n, companions...);
+}
+
+// The sort by which the distributed direct solver groups its rows. It leaves equal keys in another order.
+template <class I>
+void sort_pairs(I* keys, std::int64_t n, const companion<I>& partners) {
+  detail::quicksort<10>(keys, 0, n, partners);
 }
 
 }  // namespace ozr::sparse

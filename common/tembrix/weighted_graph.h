@@ -39,6 +39,18 @@ struct graph_view {
   Int total_weight() const {
     return vertex_weights ? std::accumulate(vertex_weights, vertex_weights + vertices, Int{0}) : vertices;
   }
+
+  // Of the neighbours that are `eligible`, the first at the heaviest edge; v itself if there is none.
+  template <class Eligible>
+  Int heaviest_neighbour(Int v, const Eligible& eligible) const {
+    Int best = v, heaviest = 0;
+    for (Int e = start[v]; e < start[v + 1]; ++e) {
+      if (edge_weight(e) <= heaviest || !eligible(neighbours[e])) continue;
+      best = neighbours[e];
+      heaviest = edge_weight(e);
+    }
+    return best;
+  }
 };
 
 // A graph and the one block in which its arrays lie.

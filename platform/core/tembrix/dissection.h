@@ -1,10 +1,12 @@
 // The steps of a nested dissection on one thread: which vertices are alike, and where to cut a graph.
 //
 // A cut is found on many levels. Neighbours are joined in pairs until the graph is small; there halves are
-// grown from several vertices; the best separator is carried back and refined on each level. All depends on
+// grown from several vertices; the best separator is carried back and refined on each level. A cut between
+// the levels of a search competes with it, and wins on regular meshes. All depends on
 // the graph and a seed alone.
 #pragma once
 
+#include "common/tembrix/level_bisection.h"
 #include "platform/core/tembrix/separator_refinement.h"
 
 namespace ozr_core::tembrix {
@@ -46,16 +48,6 @@ grouping<Int> alike_vertices(const graph_view<Int>& graph) {
 // 1.1 the factor of a cube costs 40 % more.
 constexpr std::int64_t heaviest_side(std::int64_t total_weight) { return total_weight * 7 / 10; }
 
-// The vertices of the upper side that touch the lower one become the separator.
-template <class Int>
-void separate_at_border(const graph_view<Int>& graph, side* sides) {
-  for (Int v = 0; v < graph.vertices; ++v) {
-    if (sides[v] != lower_side) continue;
-    for (const Int u : graph.around(v))
-      if (sides[u] == upper_side) sides[u] = separator;
-  }
-}
-
 template <class Int>
 class multilevel_bisection {
  public:
@@ -74,7 +66,7 @@ class multilevel_bisection {
     return sides;
   }
 
-  side_weights refine(const graph_view<Int>& graph, side* sides) { return refinement_.refine(graph, sides); }
+  void refine(const graph_view<Int>& graph, side* sides) { refinement_.refine(graph, sides); }
 
  private:
   static constexpr Int coarsest = 120;
@@ -112,15 +104,8 @@ class multilevel_bisection {
     };
     for (const Int v : visiting_order(graph)) {
       if (partner[v] != single) continue;
-      Int best = single, heaviest = 0;
-      for (Int e = graph.start[v]; e < graph.start[v + 1]; ++e) {
-        const Int u = graph.neighbours[e];
-        if (partner[u] == single && graph.edge_weight(e) > heaviest && fit(v, u)) {
-          best = u;
-          heaviest = graph.edge_weight(e);
-        }
-      }
-      if (best != single) join(v, best);
+      const Int best = graph.heaviest_neighbour(v, [&](Int u) { return partner[u] == single && fit(v, u); });
+      if (best != v) join(v, best);
     }
     // Around a hub only one vertex finds a partner so. The others are joined with each other.
     if (singles > graph.vertices / 3) {
@@ -177,7 +162,7 @@ class multilevel_bisection {
   std::uint64_t seed_;
 };
 
-// The best of `tries` bisections of a connected graph.
+// The best of `tries` bisections of a connected graph on many levels, and of one by the levels of a search.
 template <class Int>
 bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_t seed) {
   multilevel_bisection<Int> multilevel(graph, seed);
@@ -187,6 +172,12 @@ bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_
       best = std::move(other);
   };
   for (Int attempt = 1; attempt < tries; ++attempt) keep_better(multilevel.bisect(graph));
+  // The levels are those of the graph itself, from the first outlying vertex that is found. Pairs would bend
+  // them: on a cube of 60^3 they then miss the diagonal plane, and the factor costs 1.7 times as much.
+  bisection by_levels = cut_by_levels(graph, 0);
+  one_sided_refinement(graph, true).refine(by_levels);
+  multilevel.refine(graph, by_levels.data());
+  keep_better(std::move(by_levels));
   return best;
 }
 

@@ -218,7 +218,7 @@ struct routines {
     reporting(error, [&] {
       const bisection sides = needed<side>(graph->vertices);
       std::memcpy(sides.data(), graph->sides, sides.size());
-      separate_at_border(view(*graph), sides.data());
+      tembrix::cover_cut_edges(view(*graph), sides.data());
       keep_bisection(*graph, sides);
     });
   }

@@ -3,8 +3,6 @@
 // twice, and keeps the best state that it has met.
 #pragma once
 
-#include <tuple>
-
 #include "common/tembrix/bisection.h"
 
 namespace ozr_core::tembrix {
@@ -42,8 +40,7 @@ class gain_queue {
     Int gain, vertex;
   };
 
-  // Fills the hole at `at`. An entry passes its equals on the way up: moves that stay close to the last one
-  // get over the edge of a plane, scattered ones don't.
+  // Fills the hole at `at`. An entry passes its equals on the way up, so that moves stay close to the last one.
   void settle(std::int64_t at, entry moved) {
     for (; at > 0 && heap_[(at - 1) / 2].gain <= moved.gain; at = (at - 1) / 2) put(at, heap_[(at - 1) / 2]);
     for (std::int64_t child; (child = 2 * at + 1) < size_; at = child) {
@@ -63,11 +60,14 @@ class gain_queue {
   Int size_ = 0;
 };
 
-// Of two bisections of a graph the better one has no side above `heaviest_side`, then the lighter separator,
-// then the better balance.
+// Of two bisections of a graph the better one has no side above `heaviest_side`, then the lighter separator.
+// That of uneven sides counts for more, by 16 % at 70 : 30; else every cut would drift to the bound.
 inline bool better(const side_weights& one, const side_weights& other, std::int64_t heaviest_side) {
   const auto rank = [&](const side_weights& weights) {
-    return std::tuple(std::max(weights.heavier(), heaviest_side), weights[separator], weights.heavier());
+    const double unevenness = static_cast<double>(weights.heavier() - weights.lighter()) /
+                              static_cast<double>(weights.heavier() + weights.lighter() + 1);
+    return std::pair(std::max(weights.heavier(), heaviest_side),
+                     static_cast<double>(weights[separator]) * (1 + unevenness * unevenness));
   };
   return rank(one) < rank(other);
 }
@@ -90,13 +90,18 @@ class separator_refinement {
     member_count_ = 0;
     for (Int v = 0; v < graph.vertices; ++v)
       if (sides[v] == separator) members_[member_count_++] = v;
-    for (int pass = 0; pass < most_passes && improve(); ++pass) {
+    // Moves to one side only carry a separator across the graph; moves to both smooth it where it lies.
+    side growing = weights_.lighter_side();
+    for (int pass = 0, in_vain = 0; pass < most_passes && in_vain < 2; ++pass, growing = opposite(growing))
+      in_vain = improve(growing) ? 0 : in_vain + 1;
+    for (int pass = 0; pass < most_passes && improve(both_sides); ++pass) {
     }
     return weights_;
   }
 
  private:
   static constexpr int most_passes = 8;
+  static constexpr side both_sides = separator;
   // A pass ends after so many moves without gain, by the size of the separator.
   static constexpr std::int64_t least_patience = 150, most_patience = 1000;
 
@@ -106,7 +111,8 @@ class separator_refinement {
     side from;
   };
 
-  bool improve() {
+  bool improve(side growing) {
+    growing_ = growing;
     for (Int i = 0; i < member_count_; ++i) enqueue(members_[i]);
     const std::int64_t patience = std::clamp<std::int64_t>(3 * member_count_, least_patience, most_patience);
     side_weights best = weights_;
@@ -146,7 +152,6 @@ class separator_refinement {
     for (gain_queue<Int>& queue : toward_) queue.remove(v);
     marked_[v] = true;
     set_side(v, to);
-    // A vertex that is pulled in below has v in its gains from the start, and v's list names it only once.
     for (const Int u : graph_.around(v)) {
       if (sides_[u] == separator) {
         toward_[other].add(u, -graph_.weight(v));
@@ -171,7 +176,7 @@ class separator_refinement {
     Int beside[3] = {};
     for (const Int u : graph_.around(v)) beside[sides_[u]] += graph_.weight(u);
     for (const side to : {lower_side, upper_side})
-      toward_[to].insert(v, graph_.weight(v) - beside[opposite(to)]);
+      if (growing_ != opposite(to)) toward_[to].insert(v, graph_.weight(v) - beside[opposite(to)]);
   }
 
   void update_members(std::int64_t kept_changes) {
@@ -194,6 +199,7 @@ class separator_refinement {
 
   graph_view<Int> graph_;
   side* sides_ = nullptr;
+  side growing_ = both_sides;
   side_weights weights_{};
 };
 
