@@ -2,7 +2,8 @@
 // levels of a search (level_structure.h), and the cut edges are covered by a separator, which is carried back
 // and refined on each finer graph (one_sided_refinement.h). No random numbers take part.
 //
-// The order of the distributed solver rests on this alone, and callers see it: every tie is broken on purpose.
+// The order of the distributed solver rests on this alone, and callers see it: every tie is broken on
+// purpose.
 #pragma once
 
 #include "common/sparse/row_sort.h"
@@ -23,8 +24,8 @@ grouping<Int> group_by_sorting(workspace<Int> group_of, Int count) {
   return groups;
 }
 
-// Joins each vertex with the first free neighbour at its heaviest edge. Every tenth vertex has its turn first,
-// so that pairs form all over the graph.
+// Joins each vertex with the first free neighbour at its heaviest edge. Every tenth vertex has its turn
+// first, so that pairs form all over the graph.
 template <class Int>
 grouping<Int> pairs_at_heavy_edges(const graph_view<Int>& graph) {
   constexpr std::int64_t stride = 10, heaviest_pair = 8191;
@@ -35,8 +36,9 @@ grouping<Int> pairs_at_heavy_edges(const graph_view<Int>& graph) {
     for (std::int64_t next = first; next < graph.vertices; next += stride) {
       const Int v = static_cast<Int>(next);
       if (pair_of[v] != single) continue;
-      const Int partner = graph.heaviest_neighbour(
-          v, [&](Int u) { return pair_of[u] == single && graph.weight(v) + graph.weight(u) <= heaviest_pair; });
+      const Int partner = graph.heaviest_neighbour(v, [&](Int u) {
+        return pair_of[u] == single && graph.weight(v) + graph.weight(u) <= heaviest_pair;
+      });
       pair_of[v] = pair_of[partner] = count++;
     }
   }
@@ -53,7 +55,8 @@ void cover_cut_edges(const graph_view<Int>& graph, side* sides) {
   maximum_tree<Int> most_cut(graph.vertices);
   const auto place = [&](Int v) { return graph.vertices - 1 - v; };
   for (Int v = 0; v < graph.vertices; ++v) {
-    cut_edges[v] = static_cast<Int>(std::ranges::count_if(graph.around(v), [&](Int u) { return across(v, u); }));
+    cut_edges[v] =
+        static_cast<Int>(std::ranges::count_if(graph.around(v), [&](Int u) { return across(v, u); }));
     if (cut_edges[v] > 0) most_cut.set(place(v), cut_edges[v]);
   }
   Int given[2] = {};
@@ -71,7 +74,8 @@ void cover_cut_edges(const graph_view<Int>& graph, side* sides) {
   for (Int v = 0; v < graph.vertices; ++v) {
     if (cut_edges[v] == 0) continue;
     const side giving = given[upper_side] > given[lower_side] ? lower_side : upper_side;
-    take(sides[v] == giving ? v : *std::ranges::find_if(graph.around(v), [&](Int u) { return across(v, u); }));
+    take(sides[v] == giving ? v
+                            : *std::ranges::find_if(graph.around(v), [&](Int u) { return across(v, u); }));
   }
 }
 
@@ -92,7 +96,8 @@ bisection cut_coarsely_and_refine(const graph_view<Int>& graph, int coarsenings)
   bisection sides;
   if (graph.vertices > coarsest && coarsenings < most_coarsenings) {
     if (const grouping<Int> pairs = pairs_at_heavy_edges(graph); pairs.count < graph.vertices)
-      sides = project(cut_coarsely_and_refine(quotient<edges::weighted>(graph, pairs), coarsenings + 1), pairs);
+      sides =
+          project(cut_coarsely_and_refine(quotient<edges::weighted>(graph, pairs), coarsenings + 1), pairs);
   }
   if (!sides) sides = cut_by_levels(graph, effort);
   one_sided_refinement(graph, coarsenings == 0).refine(sides);

@@ -1,5 +1,5 @@
-// Cuts a small graph between the levels of a breadth-first search from an outlying vertex. On a mesh these are
-// fronts that run from corner to corner, and shorter than those parallel to its faces.
+// Cuts a small graph between the levels of a breadth-first search from an outlying vertex. On a mesh these
+// are fronts that run from corner to corner, and shorter than those parallel to its faces.
 #pragma once
 
 #include "common/tembrix/bisection.h"
@@ -190,7 +190,8 @@ class level_structure {
   workspace<Int> level_ = needed<Int>(graph_.vertices);
   workspace<Int> queue_ = needed<Int>(graph_.vertices), sunk_ = needed<Int>(graph_.vertices);
   workspace<lowered_vertex> lowered_ = needed<lowered_vertex>(graph_.vertices);
-  workspace<bool> reached_ = needed<bool>(graph_.vertices, false), tried_ = needed<bool>(graph_.vertices, false);
+  workspace<bool> reached_ = needed<bool>(graph_.vertices, false),
+                  tried_ = needed<bool>(graph_.vertices, false);
   workspace<bool> is_lowered_ = needed<bool>(graph_.vertices, false);
   workspace<bool> is_suspect_ = needed<bool>(graph_.vertices, false);
 };

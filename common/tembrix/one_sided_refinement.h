@@ -1,6 +1,6 @@
 // Makes a separator lighter by growing one side: a move takes a vertex of the separator to that side, and
-// pulls its neighbours on the other side in. Moves that gain come first, then those that cost nothing, each in
-// the order in which they became so, then the cheapest. A pass keeps the moves up to its best state.
+// pulls its neighbours on the other side in. Moves that gain come first, then those that cost nothing, each
+// in the order in which they became so, then the cheapest. A pass keeps the moves up to its best state.
 #pragma once
 
 #include <bit>
@@ -87,7 +87,8 @@ class one_sided_refinement {
   };
 
   static double balance(const side_weights& weights) {
-    return static_cast<double>(weights.heavier()) / static_cast<double>(weights.heavier() + weights.lighter());
+    return static_cast<double>(weights.heavier()) /
+           static_cast<double>(weights.heavier() + weights.lighter());
   }
 
   // Makes up to limit + 1 moves.

@@ -107,7 +107,7 @@ TEST(Dissection, FactorsStaySmall) {
   };
   // Row after row these cost 1.0e8 and 4.5e9.
   EXPECT_LT(cost(grid(100, 100)).operations, 1.2e7);
-  EXPECT_LT(cost(grid(24, 24, 24)).operations, 7e8);
+  EXPECT_LT(cost(grid(24, 24, 24)).operations, 4.2e8);  // only with diagonal planes
   // A dense row costs its own entries, and graphs that need no fill get none.
   EXPECT_LT(cost(with_hub(grid(100, 100))).operations, 1.3e7);
   EXPECT_EQ(cost(with_hub({5000})).entries, 5000);
