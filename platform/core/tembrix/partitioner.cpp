@@ -203,12 +203,14 @@ struct routines {
               [&] { keep_bisection(*graph, bisect(view(*graph), control->separator_tries, graph->seed)); });
   }
 
-  // The cut runs along a small separator.
+  // The cut runs through a small separator, whose vertices even the sides out. So neither stays empty.
   static void bisect_edges(const control_record* control, graph_record* graph, const Int*, float,
                            Int* error) {
     reporting(error, [&] {
       const bisection sides = bisect(view(*graph), control->separator_tries, graph->seed);
-      std::ranges::replace(sides, separator, upper_side);
+      side_weights weights = weigh(view(*graph), sides.data());
+      for (Int v = 0; v < graph->vertices; ++v)
+        if (sides[v] == separator) weights[sides[v] = weights.lighter_side()] += graph->vertex_weights[v];
       keep_bisection(*graph, sides);
     });
   }
