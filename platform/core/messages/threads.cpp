@@ -4,7 +4,7 @@
 // were read. That is the strictest that a message-passing library may be, so what runs here hangs nowhere.
 // Sums are formed in a fixed order.
 #include <algorithm>
-#include <condition_variable>
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -24,31 +24,33 @@ constexpr int32_t collective_tag = -1;  // callers' tags aren't negative
 class mailbox {
  public:
   void offer(const void* data, int64_t bytes, int32_t tag) {
-    std::lock_guard lock(mutex_);
-    data_ = data, bytes_ = bytes, tag_ = tag, full_ = true;
-    changed_.notify_all();
+    data_ = data, bytes_ = bytes;
+    announce(tag);
   }
-  void await_empty() {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !full_; });
-  }
+  void await_empty() const { await(empty); }
   // Calls read(data, bytes) for the next letter with this tag.
   template <class Read>
   void take(int32_t tag, const Read& read) {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return full_ && tag_ == tag; });
+    await(tag);
     read(data_, bytes_);
-    full_ = false;
-    changed_.notify_all();
+    announce(empty);
   }
 
  private:
-  std::mutex mutex_;
-  std::condition_variable changed_;
+  static constexpr int32_t empty = -2;
+
+  void announce(int32_t tag) {
+    tag_ = tag;
+    tag_.notify_one();
+  }
+  void await(int32_t tag) const {
+    for (int32_t seen; (seen = tag_) != tag;) tag_.wait(seen);
+  }
+
+  // It hands the letter to and fro. In the strongest order, so that a notice can't overtake it.
+  std::atomic<int32_t> tag_{empty};
   const void* data_ = nullptr;
   int64_t bytes_ = 0;
-  int32_t tag_ = 0;
-  bool full_ = false;
 };
 
 void copy(void* to, const void* from, int64_t bytes) {
