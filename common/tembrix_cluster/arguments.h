@@ -37,7 +37,7 @@ struct cluster_factor_arguments : factor_arguments<T, Int> {
   const std::int64_t* target_start = nullptr;
   const Int *target_first_row = nullptr, *target_rows = nullptr;
   // Variable blocks.
-  const std::int64_t* vbsr_row_offset = nullptr;
+  const std::int64_t* vbsr_row_offset = nullptr;  // only passed on; may be null
   const std::int64_t* value_count = nullptr;
 };
 

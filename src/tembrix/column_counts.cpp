@@ -7,7 +7,6 @@
 #include <numeric>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix/tree.h"
 #include "ozr/types.h"
 #include "platform/wvt/wvt.h"
 #include "src/runtime/budget.h"
@@ -15,25 +14,6 @@
 
 namespace ozr::tembrix {
 namespace {
-
-// Adds the row at position k, which is `line` of the graph, to the counts of the columns left of the
-// diagonal, and answers how many these are. Marks start as 0.
-template <class Int>
-Int count_row(const ordered_graph<Int>& ordered, Int k, std::int64_t line, Int* mark, Int* counts) {
-  const sparse::row_view<Int>& graph = ordered.graph;
-  const auto neighbours = [&](Int, const auto& visit) {
-    for (std::int64_t p = graph.begin(line); p < graph.end(line); ++p)
-      visit(ordered.iperm[graph.column(p)] - graph.base);
-  };
-  const struct {
-    const Int* parent;
-    std::int64_t base;
-    std::int64_t operator[](std::int64_t node) const { return parent[node] - base; }
-  } parents{ordered.parent, graph.base};
-  Int found = 0;
-  climb_row_subtree(k, neighbours, parents, mark, [&](std::int64_t column) { ++counts[column], ++found; });
-  return found;
-}
 
 template <class Int>
 std::int32_t count_columns(const record_ranks<Int>& ranks) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "common/sparse/row_view.h"
+#include "common/tembrix/tree.h"
 
 namespace ozr::tembrix {
 
@@ -22,6 +23,25 @@ struct ordered_graph {
   sparse::row_view<Int> graph;
   const Int *perm, *iperm, *parent;
 };
+
+// Adds the row at position k, which is `line` of the graph, to the counts of the columns left of the
+// diagonal, and answers how many these are. Marks start as 0.
+template <class Int>
+Int count_row(const ordered_graph<Int>& ordered, Int k, std::int64_t line, Int* mark, Int* counts) {
+  const sparse::row_view<Int>& graph = ordered.graph;
+  const auto neighbours = [&](Int, const auto& visit) {
+    for (std::int64_t p = graph.begin(line); p < graph.end(line); ++p)
+      visit(ordered.iperm[graph.column(p)] - graph.base);
+  };
+  const struct {
+    const Int* parent;
+    std::int64_t base;
+    std::int64_t operator[](std::int64_t node) const { return parent[node] - base; }
+  } parents{ordered.parent, graph.base};
+  Int found = 0;
+  climb_row_subtree(k, neighbours, parents, mark, [&](std::int64_t column) { ++counts[column], ++found; });
+  return found;
+}
 
 // Answers the entries in all, or a negative status. Row counts leave the diagonal out, column counts don't.
 template <class Int>

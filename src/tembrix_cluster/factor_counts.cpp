@@ -7,11 +7,11 @@
 #include <numeric>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix/tree.h"
 #include "common/tembrix_cluster/communicator.h"
 #include "common/tembrix_cluster/entries.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
+#include "src/tembrix/column_counts.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -29,7 +29,7 @@ struct counts_problem {
 };
 
 template <class Int>
-bool count_factor(int32_t handle, int64_t n, const counts_problem<Int>& given) {
+bool count_together(int32_t handle, int64_t n, const counts_problem<Int>& given) {
   const communicator ranks = communicator::of_caller(handle);
   if (!ranks) return false;
   if (ranks.is_root()) *given.total = 0;
@@ -37,30 +37,23 @@ bool count_factor(int32_t handle, int64_t n, const counts_problem<Int>& given) {
 
   const int64_t entries = ranks.value_of<int64_t>(0, ranks.is_root() ? given.row_start[n] - 1 : 0);
   const workspace<Int> row_start(n + 1), col_index(entries), perm(n), inverse_perm(n), parent(n);
-  const auto mark = workspace<Int>::filled(n, no_node);
+  const auto mark = workspace<Int>::zeroed(n);
   const auto in_rows = workspace<Int>::zeroed(n), in_columns = workspace<Int>::zeroed(n);
   if (!ranks.all(row_start && col_index && perm && inverse_perm && parent && mark && in_rows && in_columns))
     return false;
-  const auto share_from_0 = [&](const Int* from_1, const workspace<Int>& copy) {
-    if (ranks.is_root())
-      std::transform(from_1, from_1 + copy.size(), copy.begin(), [](Int i) { return i - 1; });
+  const auto share = [&](const Int* on_root, const workspace<Int>& copy) {
+    if (ranks.is_root()) std::copy_n(on_root, copy.size(), copy.begin());
     ranks.broadcast(copy.data(), copy.size());
+    return copy.data();
   };
-  share_from_0(given.row_start, row_start);
-  share_from_0(given.col_index, col_index);
-  share_from_0(given.perm, perm);
-  share_from_0(given.inverse_perm, inverse_perm);
-  share_from_0(given.parent, parent);
-
-  const auto neighbours = [&](Int row, const auto& visit) {
-    for (Int k = row_start[perm[row]]; k < row_start[perm[row] + 1]; ++k) visit(inverse_perm[col_index[k]]);
-  };
-  for (Int row = 0; row < n; ++row) {
-    if ((row + 1) / rows_a_turn % ranks.size() != ranks.rank()) continue;
-    climb_row_subtree(row, neighbours, parent.data(), mark.data(), [&](int64_t column) {
-      ++in_rows[row];
-      ++in_columns[column];
-    });
+  const ordered_graph<Int> ordered{
+      {n, n, 1, share(given.row_start, row_start), share(given.col_index, col_index)},
+      share(given.perm, perm),
+      share(given.inverse_perm, inverse_perm),
+      share(given.parent, parent)};
+  for (Int row = 1; row < n; ++row) {
+    if ((row + 1) / rows_a_turn % ranks.size() == ranks.rank())
+      in_rows[row] = count_row(ordered, row, perm[row] - 1, mark.data(), in_columns.data());
   }
 
   ranks.sum_to(0, in_rows.data(), n);
@@ -80,14 +73,14 @@ bool count_factor(int32_t handle, int64_t n, const counts_problem<Int>& given) {
                                      const Int* perm, const Int* inverse_perm, const Int* parent,      \
                                      int64_t* total, Int* row_counts, Int* column_counts, const void*, \
                                      Int* error, int32_t handle) {                                     \
-    if (!count_factor<Int>(                                                                            \
+    if (!count_together<Int>(                                                                          \
             handle, *n,                                                                                \
             {row_start, col_index, perm, inverse_perm, parent, total, row_counts, column_counts}))     \
       *error = cluster_without_memory;                                                                 \
   }                                                                                                    \
   extern "C" OZR_API help_factor_counts_entry<Int> ozr_pds_##mark##lnnt_ctembrix_slave;                \
   void ozr_pds_##mark##lnnt_ctembrix_slave(const Int* n, int32_t handle) {                             \
-    count_factor<Int>(handle, *n, {});                                                                 \
+    count_together<Int>(handle, *n, {});                                                               \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT)
 

@@ -67,6 +67,7 @@ class replica {
         copy_(ranks.is_root() ? unused_ : *given.copy),
         variable_(variable_blocks) {
     sends_structure_ = !ranks.all(ranks.is_root() || holds_structure());
+    has_row_offsets_ = variable_ && ranks.value_of<std::int32_t>(0, a.vbsr_row_offset != nullptr);
   }
 
   // All that every rank gets whole. False on all ranks when one has no memory.
@@ -243,7 +244,7 @@ class replica {
       };
     };
     visit(a.row_indices, copy_.row_indices, lists);
-    if (variable_) visit(a.vbsr_row_offset, blocks_->row_offset, lists);
+    if (has_row_offsets_) visit(a.vbsr_row_offset, blocks_->row_offset, lists);
     visit(a.entry_target, copy_.entry_target, entries(a.entry_start, 0));
     if (a.unsymmetric) visit(a.upper_entry_target, copy_.upper_entry_target, entries(a.upper_entry_start, 0));
     visit(a.entry_value, copy_.entry_value, [&](int rank, const auto& take) {
@@ -304,7 +305,7 @@ class replica {
   structure_copy<T, Int>& copy_;
   variable_block_copy* blocks_ = &unused_blocks_;
   rank_descriptor* descriptor_ = nullptr;
-  bool variable_, sends_structure_ = false;
+  bool variable_, sends_structure_ = false, has_row_offsets_ = false;
   staged_arrays staged_;
 };
 

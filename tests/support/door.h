@@ -5,10 +5,11 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <random>
 #include <vector>
 
-#include "ozr/tembrix.h"
+#include "ozr/tembrix_cluster.h"
 #include "tests/support/matrix.h"
 
 namespace ozr::test {
@@ -101,6 +102,7 @@ struct door {
   Int factors_kept = 1, factor_number = 1, type = 0, n = 0, nrhs = 0, message_level = 0;
   std::vector<T> a, b, x;
   std::vector<Int> ia, ja, perm;
+  std::optional<std::int32_t> communicator;  // with one, the calls go to the distributed door
 
   // Blocks of `block` rows lie as the base asks.
   explicit door(const typed_matrix<T>& matrix, int base = 1, int block = 1) {
@@ -141,16 +143,15 @@ struct door {
   // Arrays that are empty go as null.
   Int call(Int phase) {
     const auto address = [](auto& array) { return array.empty() ? nullptr : array.data(); };
-    const auto function = [] {
-      if constexpr (sizeof(Int) == 8)
-        return ozr_pds_tembrix;
-      else
-        return ozr_pds_lp64_tembrix;
-    }();
     Int error = 99;
-    function(handle.data(), &factors_kept, &factor_number, &type, &phase, &n, address(a), address(ia),
-             address(ja), address(perm), &nrhs, control.data(), &message_level, address(b), address(x),
-             &error);
+    const auto pass = [&](auto wide, auto narrow, auto... behind) {
+      std::get<sizeof(Int) == 4>(std::pair(wide, narrow))(
+          handle.data(), &factors_kept, &factor_number, &type, &phase, &n, address(a), address(ia),
+          address(ja), address(perm), &nrhs, control.data(), &message_level, address(b), address(x), &error,
+          behind...);
+    };
+    communicator ? pass(ozr_cpds_tembrix, ozr_cpds_lp64_tembrix, &*communicator)
+                 : pass(ozr_pds_tembrix, ozr_pds_lp64_tembrix);
     return error;
   }
 

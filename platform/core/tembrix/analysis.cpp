@@ -47,7 +47,10 @@ class ordering_graph {
   }
 
   workspace<Int> column_counts(const workspace<Int>& perm, const workspace<Int>& iperm,
-                               const workspace<Int>& parent) {
+                               const workspace<Int>& parent, const column_counter<Int>& counter) {
+    if (counter)
+      return counter({vertices(), record_.graph_row_starts, record_.graph_columns, perm.data(), iperm.data(),
+                      parent.data()});
     workspace<Int> counts = needed<Int>(vertices());
     record_.perm = perm.data();
     record_.iperm = iperm.data();
@@ -126,8 +129,13 @@ workspace<Int> dissect(const ordering_graph<Int>& graph, const workspace<Int>& p
 template <class Int>
 class analyser {
  public:
-  analyser(analysis<Int>& result, const settings& chosen, const pattern<Int>& matrix, const Int* marks)
-      : a(result), chosen_(chosen), matrix_(matrix), marks_(chosen.marked_rows > 0 ? marks : nullptr) {}
+  analyser(analysis<Int>& result, const settings& chosen, const pattern<Int>& matrix, const Int* marks,
+           const column_counter<Int>& counter)
+      : a(result),
+        chosen_(chosen),
+        matrix_(matrix),
+        marks_(chosen.marked_rows > 0 ? marks : nullptr),
+        counter_(counter) {}
 
   void run() {
     if (chosen_.block_size > 1) {
@@ -199,7 +207,7 @@ class analyser {
     set_order(dissect(graph, a.aids.partner, marked));
     const workspace<Int> parent = needed<Int>(a.n), sizes = needed<Int>(a.n);
     elimination_tree(a.n, earlier_positions(graph), parent.data(), sizes.data());
-    const workspace<Int> counts = graph.column_counts(a.perm, a.iperm, parent);
+    const workspace<Int> counts = graph.column_counts(a.perm, a.iperm, parent, counter_);
     const workspace<bool> tied = needed<bool>(a.n);
     for (int64_t k = 0; k < a.n; ++k) {
       if (chosen_.schur_mode != 0 && k >= leading()) counts[k] = static_cast<Int>(a.n - k);
@@ -300,15 +308,16 @@ class analyser {
   const settings& chosen_;
   const pattern<Int>& matrix_;
   const Int* marks_;
+  const column_counter<Int>& counter_;
 };
 
 }  // namespace
 
 template <class Int>
 analysis<Int>::analysis(const settings& chosen, const pattern<Int>& matrix, const Int* marks,
-                        pivot_aids<Int> given, int64_t leaves)
+                        pivot_aids<Int> given, int64_t leaves, const column_counter<Int>& counter)
     : aids(std::move(given)), leaves(leaves) {
-  analyser<Int>(*this, chosen, matrix, marks).run();
+  analyser<Int>(*this, chosen, matrix, marks, counter).run();
 }
 
 template <class Int>

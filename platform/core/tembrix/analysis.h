@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "common/tembrix/factor_view.h"
 #include "common/tembrix/subtree_map.h"
@@ -20,6 +21,16 @@ struct pivot_aids {
   workspace<double> scaling;   // a factor for each column, then one for each row
 };
 
+// A graph with its order and its elimination tree, all from 0.
+template <class Int>
+struct ordered_pattern {
+  int64_t vertices;
+  const Int *row_start, *col_index, *perm, *iperm, *parent;
+};
+// Counts the entries of each column of the factor, where this process isn't to do it alone.
+template <class Int>
+using column_counter = std::function<workspace<Int>(const ordered_pattern<Int>&)>;
+
 // With blocks, rows and columns are blocks unless they are called scalar. The factorised matrix is
 // M(k, l) = r(q(k)) A(q(k), p(l)) c(p(l)), with p the order, q the matched row of p, and r and c the scaling.
 template <class Int>
@@ -27,7 +38,7 @@ struct analysis {
   // `matrix` is the door's copy. `marks` is the caller's perm. The subtree map gets `leaves` leaves, a power
   // of two.
   analysis(const settings& chosen, const pattern<Int>& matrix, const Int* marks, pivot_aids<Int> aids,
-           int64_t leaves);
+           int64_t leaves, const column_counter<Int>& counter = {});
 
   pivot_aids<Int> aids;
   int64_t n = 0;

@@ -6,8 +6,7 @@
 
 #include "common/tembrix/builds.h"
 #include "platform/core/tembrix/instance.h"
-#include "platform/core/tembrix/measure.h"
-#include "platform/core/tembrix/roads.h"
+#include "platform/core/tembrix/refinement.h"
 
 namespace ozr_core::tembrix {
 namespace {
@@ -38,8 +37,8 @@ class solver_of final : public solver<Int> {
     problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
     factorise_in_core(problem_, kept, static_cast<T*>(call.x));
     kept.ready = true;
-    problem_.report(kept, call.control);
-    return problem_.chosen.schur_mode != 0 ? unmeasured(kept) : OZR_TEMBRIX_SUCCESS;
+    report_pivots(problem_.chosen, kept.counts, call.control);
+    return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
 
   int solve(const door_call<Int>& call) override {
@@ -56,8 +55,8 @@ class solver_of final : public solver<Int> {
     const int64_t values = product_of(problem_.order(), request.columns);
 
     solve_once(kept, request);
-    const bool whole = request.stage == stage::whole && request.partial_mode == 0;
-    const int error = whole ? refine(kept, request, call.control) : unmeasured(kept);
+    const int error =
+        request.is_whole() ? refined(kept, request, call.control) : unmeasured(kept.counts.replaced);
     if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, b);
     return error;
   }
@@ -69,38 +68,20 @@ class solver_of final : public solver<Int> {
   }
 
  private:
-  static int unmeasured(const kept_factor<T, Int>& kept) {
-    return kept.counts.replaced == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
-  }
-
   // Picks the road.
   void solve_once(const kept_factor<T, Int>& kept, const solve_request<T>& request) const {
     solve_in_core(problem_, kept, request);
   }
 
-  // The steps that the caller asked for, then those that the measure asks for.
-  int refine(kept_factor<T, Int>& kept, const solve_request<T>& request, Int* control) const {
+  int refined(kept_factor<T, Int>& kept, const solve_request<T>& request, Int* control) const {
     const ozr::operation op = matrix_operation(request.op);
-    const int64_t n = problem_.order();
     const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
       problem_.matrix(kept).residual(op, columns, b, x, r);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    if (control[control::refinement_limit] > 0) {
-      const workspace<T> r = needed<T>(n * request.columns), d = needed<T>(n * request.columns);
-      for (; control[control::refinement_steps] < control[control::refinement_limit];
-           ++control[control::refinement_steps]) {
-        residual(request.columns, request.b, request.x, r.data());
-        correction(request.columns, r.data(), d.data());
-        std::transform(d.begin(), d.end(), request.x, request.x, std::plus());
-      }
-    }
-    const measured found = measure_and_mend(n, request.columns, problem_.row_sums(kept, op), request.b,
-                                            request.x, residual, correction);
-    control[control::refinement_steps] += found.steps;
-    return found.accurate ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+    return refine(problem_.order(), problem_.row_sums(kept, op), request, control, residual, correction);
   }
 
   problem<T, Int> problem_;

@@ -121,11 +121,11 @@ void door_call<Int>::check_against(const settings& analysed) const {
 }
 
 template <class Int>
-void door_call<Int>::check_arrays(const settings& analysed, int64_t entries) const {
+void door_call<Int>::check_arrays(const settings& analysed, int64_t entries, held_arrays held) const {
   const phase_steps runs = steps();
   if (runs.factorise || (runs.analyse && analysed.matching)) require(a || entries == 0);
-  if (runs.factorise && analysed.schur_mode != 0) require(x);
-  if (runs.solve && nrhs > 0) require(b && x && b != x);
+  if (runs.factorise && analysed.schur_mode != 0) require(x || !held.schur_block);
+  if (runs.solve && nrhs > 0) require((b || !held.b) && (x || !held.x) && (b != x || !held.b || !held.x));
 }
 
 template struct door_call<int64_t>;

@@ -20,6 +20,7 @@ struct phase_steps {
 struct settings {
   int64_t type = 0, n = 0, factors_kept = 0;  // n as the caller counts
   bool single = false, zero_based = false, matching = false, out_of_core = false;
+  bool several_processes = false;
   int64_t block_size = 1;
   int64_t similarity = 0;   // in percent; 0: rows aren't grouped
   int64_t marked_rows = 0;  // as the caller counts
@@ -32,6 +33,11 @@ struct settings {
   bool has_inertia() const { return type == -2 || type == -4; }
   bool has_blocks() const { return block_size > 1 || similarity > 0; }
   int64_t order() const { return n * block_size; }
+};
+
+// Which of these arrays a process has: of several processes, some have none.
+struct held_arrays {
+  bool b = true, x = true, schur_block = true;
 };
 
 // The arguments, scalars by value.
@@ -58,12 +64,12 @@ struct door_call {
   // Type, sizes and positions of a factorisation or solve, against those of the analysis.
   void check_against(const settings& analysed) const;
   // Whether a, b and x are there where they are needed. The pattern has `entries` entries.
-  void check_arrays(const settings& analysed, int64_t entries) const;
+  void check_arrays(const settings& analysed, int64_t entries, held_arrays held = {}) const;
 
   // Whether this factorisation goes by a list of changed rows.
   bool lists_changes(const settings& analysed) const {
     return control[control::low_rank] == 1 && !analysed.single && !analysed.has_blocks() &&
-           !analysed.out_of_core;
+           !analysed.out_of_core && !analysed.several_processes;
   }
   int64_t partial_mode(const settings& analysed) const {
     return analysed.marked_rows > 0 ? control[control::partial_solve] : 0;

@@ -9,8 +9,8 @@ namespace ozr_core::tembrix {
 
 template <class T, class Int>
 problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, const T*, const Int* marks,
-                         int64_t leaves)
-    : chosen(chosen), copy(chosen, ia, ja), structure(chosen, copy.rows(), marks, {}, leaves) {
+                         int64_t leaves, const column_counter<Int>& counter)
+    : chosen(chosen), copy(chosen, ia, ja), structure(chosen, copy.rows(), marks, {}, leaves, counter) {
   if (!structure.aids.scaling) return;
   scaling = needed<real_of<T>>(2 * order());
   std::ranges::copy(structure.aids.scaling, scaling.begin());
@@ -132,14 +132,6 @@ factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
   given.positive_pivots = &kept.counts.positive;
   given.negative_pivots = &kept.counts.negative;
   return given;
-}
-
-template <class T, class Int>
-void problem<T, Int>::report(const kept_factor<T, Int>& kept, Int* control) const {
-  control[control::bad_pivots] = kept.counts.replaced;
-  if (!chosen.has_inertia()) return;
-  control[control::positive_pivots] = kept.counts.positive;
-  control[control::negative_pivots] = kept.counts.negative;
 }
 
 template <class T, class Int>

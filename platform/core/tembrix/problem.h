@@ -37,7 +37,8 @@ struct kept_factor {
 template <class T, class Int>
 struct problem {
   // Analyses a matrix that was checked. `a` is read for the matching alone.
-  problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks, int64_t leaves);
+  problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks, int64_t leaves,
+          const column_counter<Int>& counter = {});
 
   settings chosen;
   matrix_copy<Int> copy;
@@ -66,11 +67,18 @@ struct problem {
   void make_room(kept_factor<T, Int>& kept) const;
   // All that analysis and factor say of a launcher's arguments: not the flags, error word and Schur block.
   factor_arguments<T, Int> arguments(kept_factor<T, Int>& kept, const workspace<T>& by_blocks) const;
-  // The end of every factorisation that succeeded.
-  void report(const kept_factor<T, Int>& kept, Int* control) const;
 
   const double* row_sums(kept_factor<T, Int>& kept, ozr::operation op) const;
 };
+
+// The end of every factorisation that succeeded.
+template <class Counts, class Int>
+void report_pivots(const settings& chosen, const Counts& counts, Int* control) {
+  control[control::bad_pivots] = static_cast<Int>(counts.replaced);
+  if (!chosen.has_inertia()) return;
+  control[control::positive_pivots] = static_cast<Int>(counts.positive);
+  control[control::negative_pivots] = static_cast<Int>(counts.negative);
+}
 
 // The door's error for a launcher's error word.
 constexpr int error_of_launcher(int64_t word) {

@@ -16,6 +16,8 @@ struct solve_request {
   int64_t op = 0;  // as in the control array
   int stage = stage::whole;
   int64_t partial_mode = 0;
+
+  bool is_whole() const { return stage == stage::whole && partial_mode == 0; }
 };
 
 // In memory, on all cores. `schur_block` receives S where the analysis was made for one.

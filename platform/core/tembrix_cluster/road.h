@@ -1,6 +1,7 @@
 // The ways in which the distributed front door has a factor made and solved with.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "common/core/supernodes.h"
@@ -21,6 +22,17 @@ struct given_rows {
   bool spread;     // else rank 0 has them all
   ozr::range own;  // from 0, as the caller counts
 };
+
+// A control array that tells the layer's steps about a rank's rows, and nothing else.
+template <class Int>
+std::array<Int, control::length> control_of_rows(const settings& chosen, ozr::range own) {
+  std::array<Int, control::length> words{};
+  words[control::zero_based] = chosen.zero_based;
+  words[control::blocks] = static_cast<Int>(chosen.block_size);
+  words[control::first_own_row] = static_cast<Int>(own.begin + 1);
+  words[control::last_own_row] = static_cast<Int>(own.end);
+  return words;
+}
 
 // An analysed matrix and its factors; the constructor of a road is its analysis. Every function is
 // collective, gets a call that was checked, and throws on all ranks or on none. Columns are whole, and are

@@ -1,0 +1,200 @@
+// The distributed front door. What it shares with the door of one process is tested there.
+#include "platform/core/services.h"
+#include "tests/support/cluster_door.h"
+#include "tests/support/supernodal.h"
+
+namespace ozr::test {
+namespace {
+
+using std::int64_t;
+using tembrix::communicator;
+using plain_door = cluster_door<double, int64_t>;
+
+constexpr row_cut all_cuts[] = {rows_in_order, rows_reversed, none_on_rank_0, rows_overlapping,
+                                all_rows_everywhere};
+
+template <class Build>
+class Door : public testing::Test {};
+TYPED_TEST_SUITE(Door, all_builds);
+
+TYPED_TEST(Door, SolvesEveryTypeWithEveryFormOfBlocks) {
+  using T = TypeParam::element;
+  using Int = TypeParam::integer;
+  on_1_to_4_ranks([](const communicator& ranks) {
+    int turn = ranks.size();
+    for (const int type : matrix_types<T>()) {
+      const auto a = typed_matrix<T>::grid(type, 5, 4, 3, 2, 4);
+      for (const int blocks : {0, 2, -80}) {
+        ++turn;
+        SCOPED_TRACE(testing::Message() << "type " << type << ", blocks " << blocks << ", turn " << turn);
+        cluster_door<T, Int> d(ranks, a, turn % 4, all_cuts[turn % 5], turn / 2 % 2, std::max(blocks, 1));
+        d.control[OZR_TEMBRIX_BLOCKS] = blocks;
+        d.control[OZR_TEMBRIX_PIVOTING] = turn % 2;
+        EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+        EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0) << "refinement hides a wrong solve";
+        d.control[OZR_TEMBRIX_OPERATION] = 1 + turn / 4 % 2;
+        EXPECT_TRUE(d.solves(a, 5));
+        EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
+        if (type != -2 && type != -4) continue;
+        EXPECT_EQ(d.control[OZR_TEMBRIX_NEGATIVE_PIVOTS], a.order() / 3);
+        EXPECT_EQ(d.control[OZR_TEMBRIX_POSITIVE_PIVOTS], a.order() - a.order() / 3);
+      }
+    }
+  });
+}
+
+TEST(Door, TakesEveryCutInEveryDistribution) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    for (const int edge : {1, 7}) {  // also fewer rows than ranks
+      const auto a = typed_matrix<double>::grid(11, edge, 2 * edge);
+      for (int distribution = 0; distribution < 4; ++distribution) {
+        for (const row_cut cut : all_cuts) {
+          plain_door d(ranks, a, distribution, cut);
+          d.control[OZR_TEMBRIX_OVERWRITE_B] = distribution % 2 == 0 && cut != rows_in_order;
+          const std::vector<double> values = std::exchange(d.a, {});
+          EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE), 0);
+          d.a = values, d.ia = {}, d.ja = {};
+          EXPECT_TRUE(d.solves(a, 2, OZR_TEMBRIX_FACTORISE_SOLVE)) << "distribution " << distribution;
+        }
+      }
+    }
+  });
+}
+
+TEST(Door, SolvesOnOneProcessWithoutMessagePassing) {
+  const communicator alone;
+  const auto a = typed_matrix<double>::grid(2, 9, 9);
+  plain_door d(alone, a, OZR_TEMBRIX_ALL_ON_RANK_0);
+  EXPECT_EQ(d.communicator, OZR_TEMBRIX_ALONE);
+  EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+  d.communicator = 12345;
+  EXPECT_EQ(d.call(OZR_TEMBRIX_FACTORISE), OZR_TEMBRIX_NO_MEMORY);
+}
+
+// Their pivots differ, so each number needs its own on every rank.
+TEST(Door, KeepsFactorsSideBySideAndSolvesInStages) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    for (const int type : {-4, 13}) {
+      using T = std::complex<double>;
+      typed_matrix<T> matrices[] = {typed_matrix<T>::grid(type, 9, 8),
+                                    typed_matrix<T>::grid(type, 9, 8, 1, 1, 0, 2)};
+      cluster_door<T, int> d(ranks, matrices[0], OZR_TEMBRIX_X_EVERYWHERE, rows_reversed);
+      d.factors_kept = 2;
+      EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+      d.give(matrices[1]);
+      d.factor_number = 2, d.control[OZR_TEMBRIX_PIVOTING] = 1;
+      EXPECT_EQ(d.call(OZR_TEMBRIX_FACTORISE), 0);
+      for (const int number : {1, 2}) {
+        d.factor_number = number, d.control[OZR_TEMBRIX_OPERATION] = number;
+        const std::vector<T> solution = random_numbers<T>(2 * d.rows(), 1);
+        d.x = matrices[number - 1].times(solution, number);
+        for (const int phase : {OZR_TEMBRIX_FORWARD, OZR_TEMBRIX_DIAGONAL, OZR_TEMBRIX_BACKWARD})
+          EXPECT_EQ(d.solve(std::vector<T>(d.x), phase), 0);
+        EXPECT_TRUE(close(d.x, solution, 1e-12));
+      }
+      const auto larger = typed_matrix<T>::grid(type, 9, 8, 3);
+      d.give(larger);
+      EXPECT_TRUE(d.solves(larger, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+    }
+  });
+}
+
+TEST(Door, RefinesAndMeasuresOnAllRanks) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    auto a = typed_matrix<double>::grid(11, 8, 8);
+    plain_door d(ranks, a, OZR_TEMBRIX_X_BY_ROWS, rows_overlapping);
+    d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 2;
+    EXPECT_TRUE(d.solves(a, 3, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+    EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 2);
+
+    // A row of zeros: its pivot is replaced, and no x solves the system.
+    for (auto& [column, value] : a.rows[20]) value = 0;
+    d.give(a);
+    d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 0;
+    EXPECT_EQ(d.solve(std::vector<double>(d.rows(), 1), OZR_TEMBRIX_FACTORISE_SOLVE),
+              OZR_TEMBRIX_NOT_ACCURATE);
+    EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 1);
+    EXPECT_GE(d.control[OZR_TEMBRIX_STEPS_MADE], 1);
+    EXPECT_TRUE(std::ranges::all_of(d.x, [](double value) { return std::isfinite(value); }));
+    EXPECT_EQ(d.call(OZR_TEMBRIX_FORWARD), OZR_TEMBRIX_NOT_ACCURATE);
+  });
+}
+
+TEST(Door, GivesAllRanksTheErrorOfAFactorisation) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    const auto good = typed_matrix<double>::grid(2, 12, 12);
+    plain_door d(ranks, good, OZR_TEMBRIX_X_ON_RANK_0, rows_overlapping);
+    d.control[OZR_TEMBRIX_NAN_TEST] = 1;
+    EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE), 0);
+    const auto fails_with = [&](int error, int64_t row, double diagonal) {
+      auto bad = good;
+      bad.set(row, row, diagonal);
+      d.give(bad);
+      EXPECT_EQ(d.call(OZR_TEMBRIX_FACTORISE), error);
+      EXPECT_EQ(d.solve(std::vector<double>(d.rows())), OZR_TEMBRIX_WRONG_CALL) << "no factor is left";
+      d.give(good);
+    };
+    for (const int64_t row : {0, 77, 143}) fails_with(OZR_TEMBRIX_SINGULAR, row, -1);
+    fails_with(OZR_TEMBRIX_NOT_A_NUMBER, 143, not_a_number<double>());
+    if (ranks.is_root())
+      ozr_serv_set_progress_interface([](const int32_t*, const int32_t*, const char*, int64_t) { return 1; });
+    fails_with(OZR_TEMBRIX_STOPPED, 0, 100);
+    if (ranks.is_root()) ozr_serv_set_progress_interface(nullptr);
+    EXPECT_TRUE(d.solves(good, 1, OZR_TEMBRIX_FACTORISE_SOLVE));
+  });
+}
+
+TEST(Door, RefusesAWrongCallOfAnyRankAndChangesNothing) {
+  const struct {
+    const char* what;
+    int phase;
+    bool on_all_ranks;
+    void (*spoil)(plain_door&);
+  } cases[] = {
+      {"a distribution that there isn't", 33, true, [](plain_door& d) { d.control[39] = 4; }},
+      {"b overwritten by a whole x", 33, true, [](plain_door& d) { d.control[5] = 1, d.control[39] = 3; }},
+      {"a file with rows out of order", 11, true, [](plain_door& d) { d.control[59] = 2; }},
+      {"marks with rows out of order", 11, true,
+       [](plain_door& d) { d.control[35] = 1, d.perm.assign(d.n, 1); }},
+      {"a row before the matrix", 11, false, [](plain_door& d) { d.control[40] = 0; }},
+      {"a row behind the matrix", 33, false, [](plain_door& d) { d.control[41] = d.n + 1; }},
+      {"a column below the diagonal", 13, false, [](plain_door& d) { d.ja.back() = 1; }},
+      {"no values", 22, false, [](plain_door& d) { d.a = {}; }},
+      {"no b", 33, false, [](plain_door& d) { d.b = {}; }},
+      {"no x", 23, false, [](plain_door& d) { d.x = {}; }},
+  };
+  on_ranks(3, [&](const communicator& ranks) {
+    const auto a = typed_matrix<double>::grid(-2, 6, 6);
+    plain_door d(ranks, a, OZR_TEMBRIX_X_BY_ROWS, rows_reversed);
+    EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+    const auto control = d.control;
+    for (const auto& c : cases) {
+      if (c.on_all_ranks || ranks.rank() == 1) c.spoil(d);
+      EXPECT_EQ(d.call(c.phase), OZR_TEMBRIX_WRONG_CALL) << c.what;
+      d.control = control;
+      d.give(a);
+      EXPECT_TRUE(d.solves(a)) << "after " << c.what;
+    }
+  });
+}
+
+TEST(Door, SurvivesEachRefusedRequest) {
+  const auto a = typed_matrix<double>::grid(11, 4, 3);
+  with_each_request_refused(2, [&](const communicator& ranks, const auto& starved) {
+    plain_door d(ranks, a, OZR_TEMBRIX_X_BY_ROWS, rows_overlapping);
+    d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 1;
+    const std::vector<double> solution = random_numbers<double>(a.order(), 1), b = a.times(solution);
+    int phase = 11, error = 0;
+    const bool refused = starved([&] {
+      while (phase <= 33 && (error = d.solve(b, phase)) == 0) phase += 11;
+    });
+    EXPECT_TRUE(error == 0 || (refused && error == OZR_TEMBRIX_NO_MEMORY)) << error;
+    EXPECT_EQ(ranks.value_of(0, phase), phase);
+    EXPECT_EQ(d.handle[0] == nullptr, phase == OZR_TEMBRIX_ANALYSE);
+    for (; phase <= 33; phase += 11) EXPECT_EQ(d.solve(b, phase), 0);
+    EXPECT_TRUE(close(d.x, d.part_of_solution(solution), 1e-13));
+  });
+}
+
+}  // namespace
+}  // namespace ozr::test
