@@ -17,7 +17,8 @@ const bool added =
             "", {64, 200, 1000, 4000}) &&
     measure({ozr_blas_xdgemv, ozr_blas_xdgemm, ozr_blas_xdsyrk, ozr_blas_xdsymm, ozr_blas_xdtrmm,
              ozr_blas_xdtrsm},
-            "_sequential", {64, 200, 4000});
+            "_sequential", {64, 200, 4000}) &&
+    measure_beside_a_busy_core(ozr_blas_dgemm);
 
 // An operand that was packed once.
 void dgemm_packed(benchmark::State& state) {

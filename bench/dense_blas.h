@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "ozr/blas.h"
@@ -74,5 +75,25 @@ inline bool measure(const dense_blas& blas, const std::string& suffix,
     for (const std::int64_t order : orders) added->Arg(order);
     added->Unit(benchmark::kMicrosecond)->UseRealTime();
   }
+  return true;
+}
+
+// Measures gemm while another thread keeps one processor busy, as on a desktop or a shared server.
+inline bool measure_beside_a_busy_core(decltype(ozr_blas_dgemm)* gemm) {
+  const auto run = [=](benchmark::State& state) {
+    const std::int64_t n = state.range(0);
+    const double alpha = 1, beta = 0;
+    const std::vector<double> a(n * n, 1.0);
+    std::vector<double> c(n * n);
+    const std::jthread other([](std::stop_token stop) {
+      while (!stop.stop_requested()) {
+      }
+    });
+    for (auto _ : state) gemm("N", "N", &n, &n, &n, &alpha, a.data(), &n, a.data(), &n, &beta, c.data(), &n);
+  };
+  benchmark::RegisterBenchmark("dgemm_busy_core", run)
+      ->Arg(4000)
+      ->Unit(benchmark::kMicrosecond)
+      ->UseRealTime();
   return true;
 }

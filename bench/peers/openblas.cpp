@@ -19,6 +19,7 @@ decltype(ozr_lapack_dgelqf) dgelqf_;
 namespace {
 
 const bool added = measure({dgemv_, dgemm_, dsyrk_, dsymm_, dtrmm_, dtrsm_}, "", {64, 200, 1000, 4000}) &&
-                   measure({dgetrf_, dpotrf_, dtrtri_, dgeqrf_, dgelqf_}, "", {64, 200, 1000, 3000, 6000});
+                   measure({dgetrf_, dpotrf_, dtrtri_, dgeqrf_, dgelqf_}, "", {64, 200, 1000, 3000, 6000}) &&
+                   measure_beside_a_busy_core(dgemm_);
 
 }  // namespace

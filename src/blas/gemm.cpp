@@ -1,8 +1,9 @@
 // General matrix products: C := alpha op(A) op(B) + beta C.
 //
-// C is cut into a grid of blocks. A small C with a long inner dimension has none for all threads: there each
-// part multiplies a slice of the inner dimension, the first one into C, the others into private blocks that
-// are added to C in the end. Without memory for these the grid does the work.
+// C is cut into a grid of blocks; large ones may change threads on their way along the inner dimension. A
+// small C with a long inner dimension has no blocks for all threads: there each part multiplies a slice of
+// the inner dimension, the first one into C, the others into private blocks that are added to C in the end.
+// Without memory for these the grid does the work.
 
 #include "common/core/blas.h"
 #include "common/workspace.h"
@@ -69,9 +70,11 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
       multiply_by_inner_slices(slices, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
     return;
   }
-  for_blocks(m, n, m * n * k, [&](range rows, range columns) {
-    core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0), lda,
-               at(transb, b, ldb, 0, columns.begin), ldb, beta, c + rows.begin + columns.begin * ldc, ldc);
+  for_blocks_and_slices(m, n, k, [&](range rows, range columns, range inner) {
+    core::gemm(transa, transb, rows.size(), columns.size(), inner.size(), alpha,
+               at(transa, a, lda, rows.begin, inner.begin), lda,
+               at(transb, b, ldb, inner.begin, columns.begin), ldb, inner.begin == 0 ? beta : T(1),
+               c + rows.begin + columns.begin * ldc, ldc);
   });
 }
 

@@ -43,6 +43,23 @@ void for_blocks(std::int64_t m, std::int64_t n, std::int64_t work, const Body& b
                   [&](std::int64_t block) { body(blocks.rows_of(block, m), blocks.columns_of(block, n)); });
 }
 
+// Calls body(rows, columns, inner) for blocks of an m by n product, and for each of them slices of the inner
+// dimension in ascending order. Kernels take that dimension in slices anyway, so this finer cut costs
+// nothing.
+template <class Body>
+void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, const Body& body) {
+  constexpr std::int64_t depth = 768;  // a multiple of the slices that kernels take
+  const std::int64_t threads = thread_budget(), cut_for = threads_to_cut_for(threads);
+  const grid blocks = product_grid(m, n, pieces_for_work(m * n * k, cut_for));
+  if (blocks.size() == 1) return body(range{0, m}, range{0, n}, range{0, k});
+  // With one block a thread, nobody could take over from another.
+  const std::int64_t slices = blocks.size() > cut_for ? (k - 1) / depth + 1 : 1;
+  parallel_steps(threads, blocks.size(), slices, [&](std::int64_t block, std::int64_t slice) {
+    const range inner{slice * depth, slice + 1 < slices ? (slice + 1) * depth : k};
+    body(blocks.rows_of(block, m), blocks.columns_of(block, n), inner);
+  });
+}
+
 // Calls body(rows, columns) for blocks that cover a triangle of order n. Blocks on the diagonal have the same
 // rows as columns; they come last, since they are the smaller pieces.
 template <class Body>

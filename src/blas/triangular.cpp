@@ -1,8 +1,11 @@
 // Products with a triangular matrix and their inverse, the triangular solve. With the triangle on the left
 // the columns of B don't depend on each other, else its rows: each part works on its own.
 //
-// A large triangle with few such lines is halved instead. One half of B is solved first; what it contributes
-// to the other half is a general product, which uses all threads.
+// A large triangle with few such lines is halved instead, and so is that of a large product. What one half of
+// B contributes to the other is a general product, which uses all threads.
+
+#include <limits>
+#include <utility>
 
 #include "common/core/blas.h"
 #include "ozr/blas.h"
@@ -26,10 +29,73 @@ void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_
   });
 }
 
-// With alpha 0 the triangle isn't read at all, which only the kernel knows to do.
+// The two halves of a triangle and of B. In op(A) B, or B op(A), the first half of B contributes to the
+// second, but not the other way round.
 template <class T>
-bool worth_halving(std::int64_t order, std::int64_t lines, std::int64_t threads, T alpha) {
-  return threads > 1 && order >= 512 && lines / threads <= 40 && alpha != T(0);
+class halves {
+ public:
+  halves(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n,
+         const T* a, std::int64_t lda, T* b, std::int64_t ldb)
+      : where_(where),
+        uplo_(uplo),
+        trans_(trans),
+        diag_(diag),
+        m_(m),
+        n_(n),
+        a_(a),
+        lda_(lda),
+        b_(b),
+        ldb_(ldb) {
+    const std::int64_t order = left() ? m : n, half = (order / 2 + 7) / 8 * 8;
+    first = {0, half};
+    second = {half, order};
+    beside_ = uplo == triangle::lower ? a + half : a + half * lda;
+    if (((uplo == triangle::lower) == (trans == transpose::no)) != left()) std::swap(first, second);
+  }
+
+  // Runs trmm or trsm on one half.
+  void run(decltype(trmm<T>) routine, range half, T alpha) const {
+    routine(where_, uplo_, trans_, diag_, left() ? half.size() : m_, left() ? n_ : half.size(), alpha,
+            a_ + half.begin * (lda_ + 1), lda_, of_b(half), ldb_);
+  }
+
+  // B2 := alpha op(A21) B1 + beta B2, or alpha B1 op(A12) + beta B2.
+  void contribute(T alpha, T beta) const {
+    if (left()) {
+      gemm(trans_, transpose::no, second.size(), n_, first.size(), alpha, beside_, lda_, of_b(first), ldb_,
+           beta, of_b(second), ldb_);
+    } else {
+      gemm(transpose::no, trans_, m_, second.size(), first.size(), alpha, of_b(first), ldb_, beside_, lda_,
+           beta, of_b(second), ldb_);
+    }
+  }
+
+  range first, second;
+
+ private:
+  bool left() const { return where_ == side::left; }
+  T* of_b(range half) const { return b_ + half.begin * (left() ? 1 : ldb_); }
+
+  side where_;
+  triangle uplo_;
+  transpose trans_;
+  diagonal diag_;
+  std::int64_t m_, n_;
+  const T *a_, *beside_;
+  std::int64_t lda_;
+  T* b_;
+  std::int64_t ldb_;
+};
+
+// Halving pays where slices would be thin, and from `enough_work` multiplications on. With alpha 0 the
+// triangle isn't read at all, which only the kernel knows to do.
+template <class T>
+bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, std::int64_t enough_work) {
+  constexpr std::int64_t least_order = 512, thin_slice = 40;
+  const std::int64_t order = where == side::left ? m : n, lines = where == side::left ? n : m;
+  const std::int64_t threads = threads_to_cut_for(thread_budget());
+  if (threads == 1 || order < least_order || alpha == T(0)) return false;
+  return lines / threads <= thin_slice || order * order / 2 * lines >= enough_work;
 }
 
 }  // namespace
@@ -37,45 +103,32 @@ bool worth_halving(std::int64_t order, std::int64_t lines, std::int64_t threads,
 template <class T>
 void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
-    core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
-  });
+  constexpr std::int64_t enough_work = 1 << 30;  // below it the further regions cost more than gemm gains
+  if (!worth_halving(where, m, n, alpha, enough_work)) {
+    return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
+      core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
+    });
+  }
+  const halves<T> cut(where, uplo, trans, diag, m, n, a, lda, b, ldb);
+  cut.run(trmm<T>, cut.second, alpha);  // B2 := alpha A22 B2
+  cut.contribute(alpha, T(1));          // B2 += alpha A21 B1
+  cut.run(trmm<T>, cut.first, alpha);   // B1 := alpha A11 B1
 }
 
 template <class T>
 void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  const bool left = where == side::left;
-  const std::int64_t order = left ? m : n, lines = left ? n : m;
-  if (!worth_halving(order, lines, threads_to_cut_for(thread_budget()), alpha)) {
+  constexpr std::int64_t never =
+      std::numeric_limits<std::int64_t>::max();  // the kernel halves its slices itself
+  if (!worth_halving(where, m, n, alpha, never)) {
     return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
       core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
     });
   }
-
-  const std::int64_t half = (order / 2 + 7) / 8 * 8;
-  const bool forward = ((uplo == triangle::lower) == (trans == transpose::no)) == left;
-  const range first = forward ? range{0, half} : range{half, order};
-  const range second = forward ? range{half, order} : range{0, half};
-  const T* const beside = uplo == triangle::lower ? a + half : a + half * lda;
-  const auto solve = [&](range block, T scale) {
-    const T* const corner = a + block.begin * (lda + 1);
-    if (left) {
-      trsm(where, uplo, trans, diag, block.size(), n, scale, corner, lda, b + block.begin, ldb);
-    } else {
-      trsm(where, uplo, trans, diag, m, block.size(), scale, corner, lda, b + block.begin * ldb, ldb);
-    }
-  };
-
-  solve(first, alpha);
-  if (left) {  // B2 := alpha B2 - op(A21) X1
-    gemm(trans, transpose::no, second.size(), n, first.size(), T(-1), beside, lda, b + first.begin, ldb,
-         alpha, b + second.begin, ldb);
-  } else {  // B2 := alpha B2 - X1 op(A12)
-    gemm(transpose::no, trans, m, second.size(), first.size(), T(-1), b + first.begin * ldb, ldb, beside, lda,
-         alpha, b + second.begin * ldb, ldb);
-  }
-  solve(second, T(1));
+  const halves<T> cut(where, uplo, trans, diag, m, n, a, lda, b, ldb);
+  cut.run(trsm<T>, cut.first, alpha);  // X1 := alpha inv(A11) B1
+  cut.contribute(T(-1), alpha);        // B2 := alpha B2 - A21 X1
+  cut.run(trsm<T>, cut.second, T(1));  // X2 := inv(A22) B2
 }
 
 }  // namespace ozr::blas

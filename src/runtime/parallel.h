@@ -44,4 +44,25 @@ void parallel_pieces(std::int64_t threads, std::int64_t pieces, const Body& body
   });
 }
 
+// Calls body(piece, step) for pieces that take several steps, one after the other. After each step a piece
+// goes to the end of the line, so all advance alike: a slow thread delays the end by one step, not by a whole
+// piece.
+template <class Body>
+void parallel_steps(std::int64_t threads, std::int64_t pieces, std::int64_t steps, const Body& body) {
+  struct turn {
+    std::int64_t piece, step;
+  };
+  std::atomic<std::int64_t> next{0};  // for first steps; the line orders the later ones
+  wvt::queue<turn> line;
+  parallel_run(std::clamp<std::int64_t>(pieces, 1, threads), [&](std::int64_t) {
+    for (;;) {
+      turn own{next.fetch_add(1, std::memory_order_relaxed), 0};
+      if (own.piece >= pieces && (steps == 1 || !line.try_pop(own))) return;
+      // Without memory for the line, the piece stays with this thread.
+      do body(own.piece, own.step);
+      while (++own.step < steps && !line.push(own));
+    }
+  });
+}
+
 }  // namespace ozr

@@ -55,6 +55,24 @@ TYPED_TEST(Gemm, Beta0OverwritesWithoutReading) {
   }
 }
 
+// Large enough for two blocks a thread, which go along k in slices. One thread makes a single call.
+TEST(Gemm, LargeBlocksAddUpTheirSlices) {
+  const sizes s = {530, 610, 1700};
+  for (const char trans : {'N', 'T'}) {
+    const bool plain = trans == 'N';
+    const auto a = whole_matrix<float>(plain ? s.m : s.k, plain ? s.k : s.m, 1);
+    const auto b = whole_matrix<float>(plain ? s.k : s.n, plain ? s.n : s.k, 2);
+    const auto product = [&](int budget) {
+      const budget_scope scope(budget);
+      matrix<float> c = whole_matrix<float>(s.m, s.n, 3);
+      call(ozr_blas_sgemm, trans, trans, s.m, s.n, s.k, 2.0f, a.data(), a.ld, b.data(), b.ld, -3.0f, c.data(),
+           c.ld);
+      return c.values;
+    };
+    EXPECT_TRUE(close(product(2), product(1), 0)) << trans;
+  }
+}
+
 TYPED_TEST(Gemm, EmptySizesScaleOrDoNothing) {
   using T = TypeParam;
   check('N', 'N', {90, 80, 0}, T(1), T(3), whole_matrix<T>(90, 80, 3));
