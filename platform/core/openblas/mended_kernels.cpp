@@ -55,9 +55,8 @@ class product_sum {
 };
 
 // The original is sound where neither vector has gaps.
-template <auto original, bool conjugate_x, class R>
-complex<R> dot(int64_t n, const complex<R>* x, int64_t incx, const complex<R>* y, int64_t incy) {
-  if (incx == 1 && incy == 1) return original(n, x, incx, y, incy);
+template <bool conjugate_x, class R>
+complex<R> dot_with_gaps(int64_t n, const complex<R>* x, int64_t incx, const complex<R>* y, int64_t incy) {
   product_sum<R> sum;
   for (int64_t i = 0; i < n; ++i) sum.add(x[i * incx], y[i * incy]);
   return sum.total(conjugate_x, false);
@@ -108,11 +107,11 @@ const R* half_way(int64_t n, const R* x, int64_t incx) {
 
 }  // namespace
 
-#define OZR_MEND_DOT(name, R, conjugate_x)                                                    \
-  dot_kernel<R> __real_##name;                                                                \
-  complex<R> __wrap_##name(int64_t n, const complex<R>* x, int64_t incx, const complex<R>* y, \
-                           int64_t incy) {                                                    \
-    return dot<__real_##name, conjugate_x>(n, x, incx, y, incy);                              \
+#define OZR_MEND_DOT(name, R, conjugate_x)                                                                \
+  dot_kernel<R> __real_##name;                                                                            \
+  complex<R> __wrap_##name(int64_t n, const complex<R>* x, int64_t incx, const complex<R>* y,             \
+                           int64_t incy) {                                                                \
+    return (incx == 1 && incy == 1 ? __real_##name : dot_with_gaps<conjugate_x, R>)(n, x, incx, y, incy); \
   }
 #define OZR_MEND_GEMV(name, R, conjugate_a, conjugate_x)                                              \
   gemv_kernel<R> __real_##name;                                                                       \
