@@ -30,7 +30,7 @@ void for_pieces(std::int64_t lines, std::int64_t work, const Body& body) {
 template <class Body>
 void for_slices(std::int64_t lines, std::int64_t work, const Body& body) {
   for_pieces(lines, work,
-             [&](std::int64_t piece, std::int64_t pieces) { body(share(piece, pieces, lines)); });
+             [&](std::int64_t piece, std::int64_t pieces) { body(slice_of_lines(piece, pieces, lines)); });
 }
 
 // Calls body(rows, columns) for blocks of an m by n result.

@@ -42,6 +42,14 @@ constexpr std::int64_t pieces_for_lines(std::int64_t lines, std::int64_t work, s
   return std::clamp<std::int64_t>(lines / least_lines, 1, pieces_for_work(work, threads));
 }
 
+// A piece's share of the lines. Kernels take them in eights, so wide slices are cut between those.
+constexpr range slice_of_lines(std::int64_t piece, std::int64_t pieces, std::int64_t lines) {
+  constexpr std::int64_t together = 8, wide = 64;
+  if (lines < pieces * wide) return share(piece, pieces, lines);
+  const range groups = share(piece, pieces, (lines - 1) / together + 1);
+  return {groups.begin * together, std::min(groups.end * together, lines)};
+}
+
 // The columns of a triangle of order n that a part owns: each part gets about the same number of elements.
 inline range triangle_slice(triangle uplo, std::int64_t part, std::int64_t parts, std::int64_t n) {
   const std::int64_t elements = n * (n + 1) / 2 / parts;

@@ -1,10 +1,10 @@
 // Products with a triangular matrix and their inverse, the triangular solve. With the triangle on the left
 // the columns of B don't depend on each other, else its rows: each part works on its own.
 //
-// A large triangle with few such lines is halved instead, and so is that of a large product. What one half of
-// B contributes to the other is a general product, which uses all threads.
+// A large triangle with few such lines is halved instead, and so is that of most large products. What one
+// half of B contributes to the other is a general product, which uses all threads.
 
-#include <limits>
+#include <type_traits>
 #include <utility>
 
 #include "common/core/blas.h"
@@ -87,15 +87,16 @@ class halves {
   std::int64_t ldb_;
 };
 
-// Halving pays where slices would be thin, and from `enough_work` multiplications on. With alpha 0 the
-// triangle isn't read at all, which only the kernel knows to do.
+// Halving pays where slices would be thin, and for large work if the kernel is slower than gemm. With alpha 0
+// the triangle isn't read at all, which only the kernel knows to do.
 template <class T>
-bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, std::int64_t enough_work) {
+bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, bool slow_kernel) {
   constexpr std::int64_t least_order = 512, thin_slice = 40;
+  constexpr std::int64_t large_work = 1 << 30;  // below it the further regions cost more than gemm gains
   const std::int64_t order = where == side::left ? m : n, lines = where == side::left ? n : m;
   const std::int64_t threads = threads_to_cut_for(thread_budget());
   if (threads == 1 || order < least_order || alpha == T(0)) return false;
-  return lines / threads <= thin_slice || order * order / 2 * lines >= enough_work;
+  return lines / threads <= thin_slice || (slow_kernel && order * order / 2 * lines >= large_work);
 }
 
 }  // namespace
@@ -103,8 +104,9 @@ bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, std::int
 template <class T>
 void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  constexpr std::int64_t enough_work = 1 << 30;  // below it the further regions cost more than gemm gains
-  if (!worth_halving(where, m, n, alpha, enough_work)) {
+  // Only for doubles on the left does the core have a kernel that is made of gemm's steps.
+  const bool slow_kernel = where == side::right || !std::is_same_v<real_of<T>, double>;
+  if (!worth_halving(where, m, n, alpha, slow_kernel)) {
     return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
       core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
     });
@@ -118,9 +120,8 @@ void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
 template <class T>
 void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  constexpr std::int64_t never =
-      std::numeric_limits<std::int64_t>::max();  // the kernel halves its slices itself
-  if (!worth_halving(where, m, n, alpha, never)) {
+  constexpr bool slow_kernel = false;  // it halves its slice in the same way
+  if (!worth_halving(where, m, n, alpha, slow_kernel)) {
     return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
       core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
     });

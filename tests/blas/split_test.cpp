@@ -39,6 +39,12 @@ TEST(Split, GridsFollowTheShape) {
   expect(1000, 1000, 7, {1, 7});  // six blocks would leave a thread without work
 }
 
+TEST(Split, WideSlicesEndBetweenEights) {
+  EXPECT_EQ(slice_of_lines(1, 3, 100), (ozr::range{34, 67}));
+  EXPECT_EQ(slice_of_lines(1, 3, 203), (ozr::range{72, 144}));
+  EXPECT_EQ(slice_of_lines(2, 3, 203), (ozr::range{144, 203}));
+}
+
 TEST(Split, SmallWorkStaysWhole) {
   EXPECT_EQ(pieces_for_work(64 * 64 * 64, 8), 1);
   EXPECT_EQ(pieces_for_work(100 * 100 * 100, 8), 3);

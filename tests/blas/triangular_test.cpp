@@ -73,6 +73,27 @@ TYPED_TEST(Triangular, ProductAndSolveAgreeWithTheSumsWrittenOut) {
   }
 }
 
+// More rows, and more columns, than the core's kernel for doubles copies at once.
+template <class T>
+void check_blocks_of_the_kernel() {
+  const budget_scope one_thread(1);
+  const T alpha = make<T>(2, -1);
+  for (const sizes s : {sizes{505, 35}, sizes{65, 3500}})
+    for (const char* letters : {"LNN", "UNU", "LCU", "UTN"}) {
+      const char uplo = letters[0], trans = letters[1], diag = letters[2];
+      const matrix<T> a = stored_triangle<T>(s.m, uplo, diag);
+      matrix<T> b = whole_matrix<T>(s.m, s.n, 2), expected = b;
+      add_product(alpha, op(trans, without_gaps(a)), b, T(0), expected);
+      call(entries<T>::trmm, 'L', uplo, trans, diag, s.m, s.n, alpha, a.data(), a.ld, b.data(), b.ld);
+      EXPECT_TRUE(close(b.values, expected.values, 0)) << letters << " " << s.m;
+    }
+}
+
+TEST(Triangular, ProductsOfSeveralBlocks) {
+  check_blocks_of_the_kernel<double>();
+  check_blocks_of_the_kernel<std::complex<double>>();
+}
+
 TYPED_TEST(Triangular, Alpha0StoresZerosAndReadsNothing) {
   using T = TypeParam;
   for (const sizes s : problems) {

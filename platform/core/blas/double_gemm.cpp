@@ -1,6 +1,7 @@
 // General products of doubles, real and complex, on processors with 512-bit vectors. They take the place of
 // OpenBLAS's from the size on where its special code for small products ends, and are faster there by a tenth
-// for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.)
+// for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.) Products
+// with a triangle on the left are made of the same steps.
 //
 // Blocks of op(A) and op(B) are copied into panels: a few lines side by side, rows of A or columns of B, one
 // step of the inner dimension after the other. A kernel multiplies one panel of each and keeps the sums in
@@ -134,12 +135,21 @@ OZR_INLINE void multiply(int64_t inner, const double* a, const double* b, tile<T
   }
 }
 
-// The part of C that a tile belongs to.
+// C, or the part of it that a block or a tile belongs to.
 template <class T>
 struct target {
   T* data;
   int64_t ld, rows, columns;
   T alpha, beta;
+
+  OZR_INLINE target part(int64_t i, int64_t j, int64_t most_rows, int64_t most_columns) const {
+    return {data + i + j * ld,
+            ld,
+            std::min(most_rows, rows - i),
+            std::min(most_columns, columns - j),
+            alpha,
+            beta};
+  }
 
   // Calls for the lines of memory that a tile will be stored to.
   OZR_INLINE void prefetch() const {
@@ -218,44 +228,118 @@ int64_t even_piece(int64_t n, int64_t most, int64_t unit) {
   return (length + unit - 1) / unit * unit;
 }
 
+// Multiplies the panels of a block of A, `depth` steps long, by as many steps of those of a block of B, which
+// are `length` steps long.
+template <class T>
+OZR_INLINE void multiply_panels(const double* a, int64_t depth, const double* b, int64_t length,
+                                const target<T>& c) {
+  constexpr int parts = tile<T>::parts, tile_rows = tile<T>::rows, tile_columns = tile<T>::columns;
+  for (int64_t j = 0; j < c.columns; j += tile_columns) {
+    for (int64_t i = 0; i < c.rows; i += tile_rows) {
+      const target<T> part = c.part(i, j, tile_rows, tile_columns);
+      part.prefetch();
+      tile<T> sums;
+      multiply(depth, a + i * depth * parts, b + j * length * parts, sums);
+      if (part.rows == tile_rows && part.columns == tile_columns) {
+        store_tile(sums, part);
+      } else {
+        store_edge(sums, part);
+      }
+    }
+  }
+}
+
+// The blocks of a product, and the memory for their panels.
+template <class T>
+struct blocking {
+  blocking(const target<T>& c, int64_t inner, double* memory)
+      : steps(even_piece(inner, longest_panel / (tile<T>::columns * sizeof(T)), lanes)),
+        rows(even_piece(c.rows, most_of_a / (steps * sizeof(T)), tile<T>::rows)),
+        columns(even_piece(c.columns, most_of_b / (steps * sizeof(T)), tile<T>::columns)),
+        panels_a(memory),
+        panels_b(memory + steps * rows * tile<T>::parts) {}
+
+  int64_t steps, rows, columns;
+  double *panels_a, *panels_b;
+};
+
+// Multiplies all rows of A by the block of B whose panels are there.
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void multiply_rows(const blocking<T>& blocks, const lines<T>& a,
+                                                     int64_t depth, const target<T>& c) {
+  for (int64_t i = 0; i < c.rows; i += blocks.rows) {
+    const target<T> part = c.part(i, 0, blocks.rows, c.columns);
+    pack<tile<T>::rows>(a.from(i, 0), part.rows, depth, blocks.panels_a);
+    multiply_panels(blocks.panels_a, depth, blocks.panels_b, depth, part);
+  }
+}
+
 template <class T>
 [[gnu::target("arch=x86-64-v4")]] void multiply(const lines<T>& a, const lines<T>& b, const target<T>& c,
                                                 int64_t inner, double* memory) {
-  constexpr int parts = tile<T>::parts, tile_rows = tile<T>::rows, tile_columns = tile<T>::columns;
-  const int64_t steps = even_piece(inner, longest_panel / (tile_columns * sizeof(T)), lanes);
-  const int64_t step_bytes = steps * sizeof(T);
-  const int64_t rows = even_piece(c.rows, most_of_a / step_bytes, tile_rows);
-  const int64_t columns = even_piece(c.columns, most_of_b / step_bytes, tile_columns);
-  double* const panels_a = memory;
-  double* const panels_b = memory + steps * rows * parts;
-  for (int64_t j = 0; j < c.columns; j += columns) {
-    const int64_t width = std::min(columns, c.columns - j);
-    for (int64_t l = 0; l < inner; l += steps) {
-      const int64_t depth = std::min(steps, inner - l);
-      const T beta = l == 0 ? c.beta : T(1);
-      pack<tile_columns>(b.from(j, l), width, depth, panels_b);
-      for (int64_t i = 0; i < c.rows; i += rows) {
-        const int64_t height = std::min(rows, c.rows - i);
-        pack<tile_rows>(a.from(i, l), height, depth, panels_a);
-        for (int64_t jj = 0; jj < width; jj += tile_columns) {
-          for (int64_t ii = 0; ii < height; ii += tile_rows) {
-            const target<T> part = {c.data + i + ii + (j + jj) * c.ld,
-                                    c.ld,
-                                    std::min<int64_t>(tile_rows, height - ii),
-                                    std::min<int64_t>(tile_columns, width - jj),
-                                    c.alpha,
-                                    beta};
-            part.prefetch();
-            tile<T> sums;
-            multiply(depth, panels_a + ii * depth * parts, panels_b + jj * depth * parts, sums);
-            if (part.rows == tile_rows && part.columns == tile_columns) {
-              store_tile(sums, part);
-            } else {
-              store_edge(sums, part);
-            }
-          }
-        }
-      }
+  const blocking blocks(c, inner, memory);
+  for (int64_t j = 0; j < c.columns; j += blocks.columns) {
+    target<T> strip = c.part(0, j, c.rows, blocks.columns);
+    for (int64_t l = 0; l < inner; l += blocks.steps, strip.beta = 1) {
+      const int64_t depth = std::min(blocks.steps, inner - l);
+      pack<tile<T>::columns>(b.from(j, l), strip.columns, depth, blocks.panels_b);
+      multiply_rows(blocks, a.from(0, l), depth, strip);
+    }
+  }
+}
+
+// The rows of a triangle. Nothing outside it is read.
+template <class T>
+struct triangle_rows {
+  lines<T> rows;
+  bool lower, unit;
+
+  OZR_INLINE triangle_rows corner(int64_t i) const { return {rows.from(i, i), lower, unit}; }
+  OZR_INLINE T operator()(int64_t i, int64_t l) const {
+    if (i == l) return unit ? T(1) : *rows.from(i, l).data;
+    return (l < i) == lower ? *rows.from(i, l).data : T(0);
+  }
+};
+
+// C := alpha A B for a triangle A and the block of B whose panels are there. A panel of A has the steps that
+// aren't all zeros: a square on the diagonal, and those beside it.
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void multiply_corner(const blocking<T>& blocks, const triangle_rows<T>& a,
+                                                       const target<T>& c) {
+  constexpr int tile_rows = tile<T>::rows, step_of_a = tile<T>::parts * tile_rows,
+                step_of_b = tile<T>::parts * tile<T>::columns;
+  for (int64_t i = 0; i < c.rows; i += tile_rows) {
+    const target<T> part = c.part(i, 0, tile_rows, c.columns);
+    T square[tile_rows * tile_rows];
+    for (int64_t l = 0; l < part.rows; ++l)
+      for (int64_t row = 0; row < part.rows; ++row) square[row + l * tile_rows] = a(i + row, i + l);
+    const int64_t first = a.lower ? 0 : i, depth = a.lower ? i + part.rows : c.rows - i;
+    const int64_t beside = a.lower ? 0 : i + part.rows;
+    pack<tile_rows>(lines<T>{square, 1, tile_rows, a.rows.conjugated}, part.rows, part.rows,
+                    blocks.panels_a + (i - first) * step_of_a);
+    pack<tile_rows>(a.rows.from(i, beside), part.rows, depth - part.rows,
+                    blocks.panels_a + (beside - first) * step_of_a);
+    multiply_panels(blocks.panels_a, depth, blocks.panels_b + first * step_of_b, c.rows, part);
+  }
+}
+
+// B := alpha A B for a triangle A. Once a block of B is copied, its rows are free for their own result; it
+// also adds to the rows that came before it, which are the lower ones for a lower triangle.
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void multiply(const triangle_rows<T>& a, const target<T>& b,
+                                                double* memory) {
+  const blocking blocks(b, b.rows, memory);
+  for (int64_t j = 0; j < b.columns; j += blocks.columns) {
+    for (int64_t done = 0; done < b.rows; done += blocks.steps) {
+      const int64_t depth = std::min(blocks.steps, b.rows - done);
+      const int64_t l = a.lower ? b.rows - done - depth : done, first_done = a.lower ? l + depth : 0;
+      target<T> own = b.part(l, j, depth, blocks.columns),
+                before = b.part(first_done, j, done, blocks.columns);
+      own.beta = 0;
+      before.beta = 1;
+      pack<tile<T>::columns>(lines<T>{own.data, b.ld, 1, false}, own.columns, depth, blocks.panels_b);
+      multiply_corner(blocks, a.corner(l), own);
+      multiply_rows(blocks, a.rows.from(first_done, l), depth, before);
     }
   }
 }
@@ -265,13 +349,22 @@ bool is_worth_panels(int64_t m, int64_t n, int64_t k) {
   return std::min({m, n, k}) >= 32 && 1.0 * m * n * k > 1e6;
 }
 
+char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
+
+// The codes of OpenBLAS's C interface; 0 for a letter that is invalid.
+constexpr int32_t by_columns = 102;
+int32_t cblas_trans(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 : trans == 'C' ? 113 : 0; }
+int32_t cblas_uplo(char uplo) { return uplo == 'U' ? 121 : uplo == 'L' ? 122 : 0; }
+int32_t cblas_diag(char diag) { return diag == 'N' ? 131 : diag == 'U' ? 132 : 0; }
+int32_t cblas_side(char side) { return side == 'L' ? 141 : side == 'R' ? 142 : 0; }
+
 // Answers false when the product is one for OpenBLAS, as are those with invalid arguments.
 template <class T>
 bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
               const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   const bool plain_a = transa == 'N', plain_b = transb == 'N';
-  const auto is_known = [](char trans) { return trans == 'N' || trans == 'T' || trans == 'C'; };
-  if (!is_worth_panels(m, n, k) || alpha == T(0) || !is_known(transa) || !is_known(transb)) return false;
+  if (!is_worth_panels(m, n, k) || alpha == T(0) || !cblas_trans(transa) || !cblas_trans(transb))
+    return false;
   if (lda < (plain_a ? m : k) || ldb < (plain_b ? k : n) || ldc < m) return false;
   if (ozr_serv_cpu_detect() != 7) return false;
   const lines<T> rows = {a, plain_a ? 1 : lda, plain_a ? lda : 1, transa == 'C'};
@@ -282,8 +375,21 @@ bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha
   return true;
 }
 
-char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
-int32_t cblas_code(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 : trans == 'C' ? 113 : 0; }
+// The same for B := alpha op(A) B with a triangle A.
+template <class T>
+bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
+                          int64_t lda, T* b, int64_t ldb) {
+  if (!is_worth_panels(m, n, m / 2) || alpha == T(0) || lda < m || ldb < m) return false;
+  if (!cblas_uplo(uplo) || !cblas_trans(trans) || !cblas_diag(diag) || ozr_serv_cpu_detect() != 7)
+    return false;
+  const bool plain = trans == 'N';
+  const triangle_rows<T> rows = {
+      {a, plain ? 1 : lda, plain ? lda : 1, trans == 'C'}, (uplo == 'L') == plain, diag == 'U'};
+  void* const memory = blas_memory_alloc(0);
+  multiply(rows, target<T>{b, ldb, m, n, alpha, T(0)}, static_cast<double*>(memory));
+  blas_memory_free(memory);
+  return true;
+}
 
 }  // namespace
 
@@ -301,9 +407,26 @@ int32_t cblas_code(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 
     using namespace ozr_core;                                                                                \
     const char letter_a = capital(transa), letter_b = capital(transb);                                       \
     if (multiply(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc)) return;          \
-    constexpr int32_t by_columns = 102;                                                                      \
-    cblas_##p##gemm(by_columns, cblas_code(letter_a), cblas_code(letter_b), *m, *n, *k, address alpha, a,    \
+    cblas_##p##gemm(by_columns, cblas_trans(letter_a), cblas_trans(letter_b), *m, *n, *k, address alpha, a,  \
                     *lda, b, *ldb, address beta, c, *ldc);                                                   \
+  }
+#define OZR_DOUBLE_TRMM(p, T, scalar, address)                                                              \
+  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \
+                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,        \
+                                  int64_t ldb);                                                             \
+  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                         \
+  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m,  \
+                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                     \
+                const int64_t* ldb) {                                                                       \
+    using namespace ozr_core;                                                                               \
+    if (capital(side) == 'L' && multiply_by_triangle(capital(uplo), capital(trans), capital(diag), *m, *n,  \
+                                                     *alpha, a, *lda, b, *ldb))                             \
+      return;                                                                                               \
+    cblas_##p##trmm(by_columns, cblas_side(capital(side)), cblas_uplo(capital(uplo)),                       \
+                    cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda, \
+                    b, *ldb);                                                                               \
   }
 OZR_DOUBLE_GEMM(d, double, double, *)
 OZR_DOUBLE_GEMM(z, ozr_complex16, const ozr_complex16*, )
+OZR_DOUBLE_TRMM(d, double, double, *)
+OZR_DOUBLE_TRMM(z, ozr_complex16, const ozr_complex16*, )
