@@ -1,4 +1,5 @@
 // The same systems by another supernodal Cholesky factorisation, over threaded BLAS.
+#include <omp.h>
 #include <suitesparse/cholmod.h>
 
 #include "bench/grid_systems.h"
@@ -11,6 +12,8 @@ class solver {
  public:
   // Rows of the upper triangle are columns of the lower one.
   explicit solver(const grid_system& system) {
+    // Its own few parallel loops would fight the threads of the BLAS, and take ten times as long.
+    omp_set_max_active_levels(0);
     cholmod_l_start(&common_);
     common_.supernodal = CHOLMOD_SUPERNODAL;
     common_.nmethods = 1;
