@@ -121,7 +121,7 @@ factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
   given.pivoting = chosen.definite() ? 0 : 2;
   given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
   given.conjugation_sign = kept.form.sign();
-  given.pivot_threshold = pivot_threshold(kept);
+  if (!chosen.definite()) given.pivot_threshold = pivot_threshold(kept);
 
   const factor_view<T, Int> factor = view(kept);
   given.lower_values = factor.lower;
