@@ -97,10 +97,13 @@ void print_per_cent(std::int32_t per_cent) {
 }
 
 // Tells the caller's progress handler how far a factorisation has come. True when it asks to stop.
-// The zero behind the stage's text counts in its length.
-inline bool factorisation_must_stop(std::string_view stage, std::int32_t per_cent) {
+inline bool progress_must_stop(std::string_view stage, std::int32_t per_cent) {
   const std::int32_t thread = 0;
-  return core_ozr_serv_progress(&thread, &per_cent, stage.data(), std::ssize(stage) + 1) != 0;
+  return core_ozr_serv_progress(&thread, &per_cent, stage.data(), std::ssize(stage)) != 0;
+}
+// The same for the drivers in memory, which count the zero behind the stage's text in its length.
+inline bool factorisation_must_stop(std::string_view stage, std::int32_t per_cent) {
+  return progress_must_stop({stage.data(), stage.size() + 1}, per_cent);
 }
 
 }  // namespace ozr::core

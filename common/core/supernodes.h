@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "common/tembrix/builds.h"
 #include "common/tembrix/sweeps.h"
@@ -18,6 +19,31 @@ struct pivot_counts {
   }
 };
 
+// All that an update reads of its source: the end of a factored panel, and its D.
+template <class T, class Int>
+struct panel_tail {
+  std::int64_t width;
+  std::span<const Int> row_list;
+  const T *lower_end, *upper_end;  // of their first columns
+  std::int64_t lower_ld, upper_ld;
+  const T* d;  // laid out as in the diagonal block
+  std::int64_t d_ld;
+  const Int* pivots;
+
+  // From the last `listed` entries of the row list on.
+  static panel_tail of(const panel<const T, Int>& p, std::int64_t listed) {
+    return {.width = p.width,
+            .row_list = {p.row_list + p.listed - listed, p.row_list + p.listed},
+            .lower_end = p.diagonal + p.height,
+            .upper_end = p.upper ? p.upper + p.below() : nullptr,
+            .lower_ld = p.height,
+            .upper_ld = p.below(),
+            .d = p.diagonal,
+            .d_ld = p.height,
+            .pivots = p.row_pivots};
+  }
+};
+
 // What a factored source contributes to a target. With R the source's last `rows` scalar rows, and C the
 // first `columns` of them, which are columns of the target:
 //
@@ -27,7 +53,7 @@ struct pivot_counts {
 template <class T, class Int>
 struct panel_update {
   factor_form form;
-  const panel<const T, Int>& source;
+  const panel_tail<T, Int>& source;
   const panel<T, Int>& target;
   std::int64_t rows, columns;
   const std::int64_t* places;  // the row of the target's panel for each of R
@@ -64,7 +90,10 @@ namespace ozr::core {
 OZR_FOR_TEMBRIX_WIDTHS(OZR_CORE_INDEX_MAP)
 #undef OZR_CORE_INDEX_MAP
 
-// factor_panel answers 0, or the panel's scalar column, from 1, for which there is no pivot.
+// factor_panel answers 0, or the panel's scalar column, from 1, for which there is no pivot. Its two halves
+// are factor_block, for the diagonal block, and finish_rows, for some of the rows below it, counted from 0,
+// and their columns of U. Several threads may finish rows of one panel, unless its pivots are
+// Bunch-Kaufman's.
 #define OZR_CORE_PANELS(mark, field, Int, T)                                                                 \
   extern "C" void core_ozr_pds_##mark##upd_##field##_block(const tembrix::panel_update<T, Int>*);            \
   extern "C" void core_ozr_pds_##mark##upd_bsr_##field##_block(const tembrix::panel_update<T, Int>*);        \
@@ -75,6 +104,16 @@ OZR_FOR_TEMBRIX_WIDTHS(OZR_CORE_INDEX_MAP)
   extern "C" std::int64_t core_ozr_pds_##mark##fct_##field##_block(const tembrix::panel_factoring<T, Int>*); \
   inline std::int64_t factor_panel(const tembrix::panel_factoring<T, Int>& factoring) {                      \
     return core_ozr_pds_##mark##fct_##field##_block(&factoring);                                             \
+  }                                                                                                          \
+  extern "C" std::int64_t core_ozr_pds_##mark##fct_##field##_diagonal(                                       \
+      const tembrix::panel_factoring<T, Int>*);                                                              \
+  inline std::int64_t factor_block(const tembrix::panel_factoring<T, Int>& factoring) {                      \
+    return core_ozr_pds_##mark##fct_##field##_diagonal(&factoring);                                          \
+  }                                                                                                          \
+  extern "C" void core_ozr_pds_##mark##fct_##field##_rows(tembrix::factor_form,                              \
+                                                          const tembrix::panel<T, Int>*, range);             \
+  inline void finish_rows(tembrix::factor_form form, const tembrix::panel<T, Int>& target, range rows) {     \
+    core_ozr_pds_##mark##fct_##field##_rows(form, &target, rows);                                            \
   }
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_CORE_PANELS)
 #undef OZR_CORE_PANELS

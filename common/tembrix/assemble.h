@@ -21,6 +21,8 @@ struct entry_map {
   const Int* upper_entry_start = nullptr;
   const std::int64_t* upper_entry_target = nullptr;
   const Int* upper_entry_value = nullptr;  // where the entries of U stand elsewhere than behind those of L
+  // Where the arrays of entries begin, from 0, for those who hold only a stretch of them.
+  std::int64_t first_entry = 0, first_upper_entry = 0;
   // The position at which each column begins, as the targets count.
   const std::int64_t* lower_pointer = nullptr;
   const std::int64_t* upper_pointer = nullptr;
@@ -31,9 +33,10 @@ struct entry_map {
 
   // One factor a column; LU has one a row behind them. Null: no scaling.
   const real_of<T>* scaling_factors = nullptr;
-  const Int* entry_row_scale = nullptr;    // the matrix row that scales an entry
-  const Int* value_scale_index = nullptr;  // the matrix column of a value
-  const Int* unpermuted_index = nullptr;   // the matrix column of a column of the factor
+  const Int* entry_row_scale = nullptr;        // the matrix row that scales an entry
+  const Int* upper_entry_row_scale = nullptr;  // goes with upper_entry_value
+  const Int* value_scale_index = nullptr;      // the matrix column of a value
+  const Int* unpermuted_index = nullptr;       // the matrix column of a column of the factor
 };
 
 // One entry of the matrix, a single value or a block, and its place in a panel.
@@ -45,6 +48,7 @@ struct placed_entry {
   bool transposed = false;
   int sign = 1;  // -1: conjugated
   real_of<T> row_factor = 1, column_factor = 1;
+  bool of_other_triangle = false;
 
   T given(std::int64_t i, std::int64_t j) const { return from[transposed ? i * columns + j : j * rows + i]; }
   void store() const {
@@ -68,8 +72,10 @@ void for_each_entry(const entry_map<T, Int>& map, factor_form form, const panel<
   const auto place = [&](std::int64_t j, std::int64_t e, std::int64_t position, bool upper, bool mirrored) {
     const std::int64_t value = (upper ? upper_value : map.entry_value)[e] - 1;
     const std::int64_t* const pointer = upper ? map.upper_pointer : map.lower_pointer;
-    placed_entry<T> entry{
-        .from = map.matrix_values, .to = upper ? p.upper : p.diagonal, .sign = mirrored ? form.sign() : 1};
+    placed_entry<T> entry{.from = map.matrix_values,
+                          .to = upper ? p.upper : p.diagonal,
+                          .sign = mirrored ? form.sign() : 1,
+                          .of_other_triangle = position <= 0};
     if (blocks) {
       const std::int64_t k = std::abs(position) - pointer[j - 1] + (upper ? p.blocks : 0);
       entry.ld = upper ? p.below() : p.height;
@@ -84,21 +90,25 @@ void for_each_entry(const entry_map<T, Int>& map, factor_form form, const panel<
     }
     if (map.scaling_factors) {
       const std::int64_t column = position > 0 ? map.value_scale_index[value] : map.unpermuted_index[j - 1];
-      const std::int64_t row = map.entry_row_scale[upper ? lower_entries + e : e];
+      const std::int64_t row = upper && map.upper_entry_row_scale
+                                   ? map.upper_entry_row_scale[e]
+                                   : map.entry_row_scale[upper ? lower_entries + e : e];
       entry.row_factor = map.scaling_factors[(lu ? map.order : 0) + row - 1];
       entry.column_factor = map.scaling_factors[column - 1];
     }
     visit(entry);
   };
+  const std::int64_t origin = map.first_entry + 1, upper_origin = map.first_upper_entry + 1;
   for (std::int64_t j = p.first_block; j < p.first_block + p.blocks; ++j) {
-    const std::int64_t first = map.entry_start[j - 1] - 1;
-    for (std::int64_t e = first; e < map.entry_start[j] - 1; ++e) {
+    const std::int64_t first = map.entry_start[j - 1] - origin;
+    for (std::int64_t e = first; e < map.entry_start[j] - origin; ++e) {
       // One triangle holds the upper half of a block on the diagonal.
       const bool diagonal_block = blocks && !lu && e == first;
       place(j, e, map.entry_target[e], false, map.entry_target[e] <= 0 || diagonal_block);
     }
     if (!lu) continue;
-    for (std::int64_t e = map.upper_entry_start[j - 1] - 1; e < map.upper_entry_start[j] - 1; ++e)
+    for (std::int64_t e = map.upper_entry_start[j - 1] - upper_origin;
+         e < map.upper_entry_start[j] - upper_origin; ++e)
       place(j, e, map.upper_entry_target[e], true, true);
   }
 }

@@ -96,13 +96,15 @@ class supernode_worker {
 
   // Subtracts what a factored source contributes through the last `listed` entries of its row list.
   void update(const panel<const T, Int>& source, std::int64_t listed) const {
+    update(panel_tail<T, Int>::of(source, listed));
+  }
+  void update(const panel_tail<T, Int>& source) const {
     std::int64_t rows = 0;
-    const Int* const end = source.row_list + source.listed;
-    if (source.rows.is_scalar()) {
-      for (const Int* row = end - listed; row < end; ++row) places_[rows++] = ~relative_[*row - 1];
+    if (target_.rows.is_scalar()) {
+      for (const Int row : source.row_list) places_[rows++] = ~relative_[row - 1];
     } else {
-      for (const Int* row = end - listed; row < end; ++row) {
-        const std::int64_t k = ~relative_[*row - 1];
+      for (const Int row : source.row_list) {
+        const std::int64_t k = ~relative_[row - 1];
         for (std::int64_t place = offsets_[k]; place < offsets_[k + 1]; ++place) places_[rows++] = place;
       }
     }

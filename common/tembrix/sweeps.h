@@ -122,6 +122,13 @@ void interchange(const Int* pivots, std::int64_t width, bool plain, bool undo, v
   }
 }
 
+// The dense routines behind a step. These run on the calling thread; the layer has others.
+struct sequential_blas {
+  static void gemv(auto... arguments) { core::gemv(arguments...); }
+  static void gemm(auto... arguments) { core::gemm(arguments...); }
+  static void trsm(auto... arguments) { core::trsm(arguments...); }
+};
+
 namespace detail {
 
 // For one column and fewer columns of the factor than these, plain loops beat the call of a kernel.
@@ -129,15 +136,15 @@ inline constexpr std::int64_t gemv_from_width = 5;
 inline constexpr std::int64_t triangle_strip = 20;
 
 // y = beta y - op(A) x for an A of rows x columns; beta is 0 or 1.
-template <class T>
+template <class Blas, class T>
 void subtract_product(transpose trans, std::int64_t rows, std::int64_t columns, const T* a, std::int64_t lda,
                       vectors<T> x, T beta, vectors<T> y) {
   if (x.count > 1) {
     const bool plain = trans == transpose::no;
-    core::gemm(trans, transpose::no, plain ? rows : columns, x.count, plain ? columns : rows, T(-1), a, lda,
+    Blas::gemm(trans, transpose::no, plain ? rows : columns, x.count, plain ? columns : rows, T(-1), a, lda,
                x.values, x.ld, beta, y.values, y.ld);
   } else if (columns >= gemv_from_width) {
-    core::gemv(trans, rows, columns, T(-1), a, lda, x.values, 1, beta, y.values, 1);
+    Blas::gemv(trans, rows, columns, T(-1), a, lda, x.values, 1, beta, y.values, 1);
   } else if (trans == transpose::no) {
     if (beta == T(0)) std::fill_n(y.values, rows, T(0));
     for (std::int64_t j = 0; j < columns; ++j, a += lda) {
@@ -155,11 +162,11 @@ void subtract_product(transpose trans, std::int64_t rows, std::int64_t columns, 
 }
 
 // x = op(A)^-1 x for a triangle of A. One column goes in strips, since trsm would first copy the triangle.
-template <class T>
+template <class Blas, class T>
 void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t order, const T* a,
                     std::int64_t lda, vectors<T> x) {
   if (x.count > 1)
-    return core::trsm(side::left, half, trans, diag, order, x.count, T(1), a, lda, x.values, x.ld);
+    return Blas::trsm(side::left, half, trans, diag, order, x.count, T(1), a, lda, x.values, x.ld);
   const bool lower = half == triangle::lower, by_columns = trans == transpose::no, down = lower == by_columns;
   const int sign = trans == transpose::conjugate ? -1 : 1;
   T* const y = x.values;
@@ -170,8 +177,8 @@ void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t 
     const range beside = lower ? range{end, order} : range{0, begin};
     const T* const rest = a + beside.begin + begin * lda;
     if (!by_columns && !beside.empty()) {
-      subtract_product(trans, beside.size(), width, rest, lda, x.from_row(beside.begin), T(1),
-                       x.from_row(begin));
+      subtract_product<Blas>(trans, beside.size(), width, rest, lda, x.from_row(beside.begin), T(1),
+                             x.from_row(begin));
     }
     for (std::int64_t k = 0; k < width; ++k) {
       const std::int64_t j = down ? begin + k : end - 1 - k;
@@ -188,8 +195,8 @@ void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t 
       }
     }
     if (by_columns && !beside.empty()) {
-      subtract_product(trans, beside.size(), width, rest, lda, x.from_row(begin), T(1),
-                       x.from_row(beside.begin));
+      subtract_product<Blas>(trans, beside.size(), width, rest, lda, x.from_row(begin), T(1),
+                             x.from_row(beside.begin));
     }
   }
 }
@@ -209,7 +216,7 @@ constexpr transpose adjoint(factor_form form) {
 }  // namespace detail
 
 // `transposed` matters for LU alone. `scratch` holds p.below() values for each column of x.
-template <class T, class Int>
+template <class Blas = sequential_blas, class T, class Int>
 std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                           T* scratch, const spill_target<T>& spill = {}) {
   if (p.width == 0 || x.count < 1) return 0;
@@ -220,19 +227,19 @@ std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool t
     status = detail::bunch_kaufman(core::bunch_kaufman_piece::forward, p, form, own);
   } else if (with_u) {
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, own);
-    detail::solve_triangle(triangle::upper, transpose::yes, diagonal::stored, p.width, p.diagonal, p.height,
-                           own);
+    detail::solve_triangle<Blas>(triangle::upper, transpose::yes, diagonal::stored, p.width, p.diagonal,
+                                 p.height, own);
   } else {
     const bool unit = form.kind != factor_kind::cholesky;
     if (unit) interchange(p.row_pivots, p.width, true, false, own);
-    detail::solve_triangle(triangle::lower, transpose::no, unit ? diagonal::unit : diagonal::stored, p.width,
-                           p.diagonal, p.height, own);
+    detail::solve_triangle<Blas>(triangle::lower, transpose::no, unit ? diagonal::unit : diagonal::stored,
+                                 p.width, p.diagonal, p.height, own);
   }
   if (p.below() == 0) return status;
 
   const vectors<T> update{scratch, p.below(), x.count};
-  detail::subtract_product(transpose::no, p.below(), p.width, with_u ? p.upper : p.lower(),
-                           with_u ? p.below() : p.height, own, T(0), update);
+  detail::subtract_product<Blas>(transpose::no, p.below(), p.width, with_u ? p.upper : p.lower(),
+                                 with_u ? p.below() : p.height, own, T(0), update);
   for (std::int64_t j = 0; j < x.count; ++j) {
     T* const column = x.column(j);
     const T* const change = update.column(j);
@@ -262,7 +269,7 @@ std::int64_t diagonal_step(const panel<const T, Int>& p, factor_form form, vecto
   return 0;
 }
 
-template <class T, class Int>
+template <class Blas = sequential_blas, class T, class Int>
 std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                            T* scratch) {
   if (p.width == 0 || x.count < 1) return 0;
@@ -276,21 +283,21 @@ std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool 
       T* const packed = known.column(j);
       p.for_each_row_below([&](std::int64_t place, std::int64_t row) { packed[place] = column[row]; });
     }
-    detail::subtract_product(trans, p.below(), p.width, with_u ? p.upper : p.lower(),
-                             with_u ? p.below() : p.height, known, T(1), own);
+    detail::subtract_product<Blas>(trans, p.below(), p.width, with_u ? p.upper : p.lower(),
+                                   with_u ? p.below() : p.height, known, T(1), own);
   }
 
   if (form.kind == factor_kind::bunch_kaufman) {
     return detail::bunch_kaufman(core::bunch_kaufman_piece::backward, p, form, own);
   }
   if (with_u) {
-    detail::solve_triangle(triangle::upper, transpose::no, diagonal::stored, p.width, p.diagonal, p.height,
-                           own);
+    detail::solve_triangle<Blas>(triangle::upper, transpose::no, diagonal::stored, p.width, p.diagonal,
+                                 p.height, own);
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, own);
   } else {
     const bool unit = form.kind != factor_kind::cholesky;
-    detail::solve_triangle(triangle::lower, trans, unit ? diagonal::unit : diagonal::stored, p.width,
-                           p.diagonal, p.height, own);
+    detail::solve_triangle<Blas>(triangle::lower, trans, unit ? diagonal::unit : diagonal::stored, p.width,
+                                 p.diagonal, p.height, own);
     if (unit) interchange(p.row_pivots, p.width, true, true, own);
   }
   return 0;

@@ -20,15 +20,15 @@ void index_map(std::int64_t count, const Int* rows, std::int64_t* map) {
 template <class T, class Int>
 void update(const panel_update<T, Int>& u) {
   const auto& [form, source, target, rows, columns, places, buffer, length] = u;
-  const T* const l = source.diagonal + source.height - rows;
+  const T* const l = source.lower_end - rows;
   const bool lu = form.kind == factor_kind::lu;
   scattered_product<T> product{.rows = rows,
                                .columns = columns,
                                .inner = source.width,
                                .a = l,
-                               .lda = source.height,
+                               .lda = source.lower_ld,
                                .b = l,
-                               .ldb = source.height,
+                               .ldb = source.lower_ld,
                                .sign = form.sign(),
                                .lower_only = !lu,
                                .c = target.diagonal,
@@ -37,12 +37,12 @@ void update(const panel_update<T, Int>& u) {
                                .column_places = places};
   std::int64_t taken = 0;
   if (lu) {
-    product.b = source.upper + source.below() - rows;
-    product.ldb = source.below();
+    product.b = source.upper_end - rows;
+    product.ldb = source.upper_ld;
   } else if (form.has_diagonal_step()) {
-    const Int* const pairs = form.kind == factor_kind::bunch_kaufman ? source.row_pivots : nullptr;
-    multiply_by_diagonal<T>({source.diagonal, source.height, source.width}, pairs, form.sign(), l,
-                            source.height, columns, buffer);
+    const Int* const pairs = form.kind == factor_kind::bunch_kaufman ? source.pivots : nullptr;
+    multiply_by_diagonal<T>({source.d, source.d_ld, source.width}, pairs, form.sign(), l, source.lower_ld,
+                            columns, buffer);
     product.b = buffer;
     product.ldb = columns;
     taken = columns * source.width;
@@ -123,37 +123,49 @@ void divide_by_bunch_kaufman(border<T> below, diagonal_block<T> a, int sign, con
 }
 
 template <class T, class Int>
-std::int64_t factor(const panel_factoring<T, Int>& f) {
+std::int64_t factor_block(const panel_factoring<T, Int>& f) {
   const panel<T, Int>& p = f.target;
   const int sign = f.form.sign();
   const diagonal_block<T> a{p.diagonal, p.height, p.width};
-  const border<T> below{p.lower(), p.height, p.below()};
   const pivot_rule<T> rule{f.threshold, f.counts};
-  switch (f.form.kind) {
+  if (f.form.kind == factor_kind::cholesky) return factor_cholesky(a, sign, f.counts);
+  if (f.form.kind == factor_kind::diagonal_pivots) return factor_diagonal_pivots(a, sign, rule, p.row_pivots);
+  if (f.form.kind == factor_kind::bunch_kaufman) return factor_bunch_kaufman(a, sign, rule, p.row_pivots);
+  return factor_lu(a, rule, p.row_pivots, p.col_pivots);
+}
+
+template <class T, class Int>
+void finish_rows(factor_form form, const panel<T, Int>& p, range rows) {
+  if (rows.empty()) return;
+  const int sign = form.sign();
+  const diagonal_block<T> a{p.diagonal, p.height, p.width};
+  const border<T> below{p.lower() + rows.begin, p.height, rows.size()};
+  switch (form.kind) {
     case factor_kind::cholesky:
-      if (const std::int64_t failed = factor_cholesky(a, sign, f.counts)) return failed;
       below.solve(a, triangle::lower, sign, diagonal::stored);
       break;
     case factor_kind::diagonal_pivots:
-      if (const std::int64_t failed = factor_diagonal_pivots(a, sign, rule, p.row_pivots)) return failed;
       below.interchange(p.row_pivots, p.width);
       below.solve(a, triangle::lower, sign, diagonal::unit);
       for (std::int64_t k = 0; k < p.width; ++k) below.scale(k, T(1) / a(k, k));
       break;
     case factor_kind::bunch_kaufman:
-      if (const std::int64_t failed = factor_bunch_kaufman(a, sign, rule, p.row_pivots)) return failed;
       divide_by_bunch_kaufman(below, a, sign, p.row_pivots);
       break;
     case factor_kind::lu:
-      if (const std::int64_t failed = factor_lu(a, rule, p.row_pivots, p.col_pivots)) return failed;
-      if (p.below() == 0) break;
-      below.interchange(p.col_pivots, p.width);
+      if (p.col_pivots) below.interchange(p.col_pivots, p.width);
       below.solve(a, triangle::upper, sign, diagonal::stored);
-      const border<T> beside{p.upper, p.below(), p.below()};
+      const border<T> beside{p.upper + rows.begin, p.below(), rows.size()};
       beside.interchange(p.row_pivots, p.width);
       beside.solve(a, triangle::lower, sign, diagonal::unit);
   }
-  return 0;
+}
+
+template <class T, class Int>
+std::int64_t factor(const panel_factoring<T, Int>& f) {
+  const std::int64_t failed = factor_block(f);
+  if (failed == 0) finish_rows(f.form, f.target, {0, f.target.below()});
+  return failed;
 }
 
 }  // namespace
@@ -166,13 +178,19 @@ std::int64_t factor(const panel_factoring<T, Int>& f) {
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_INDEX_MAP)
 
 // Places count scalar rows, so variable blocks need no update of their own.
-#define OZR_EXPORT_PANELS(mark, field, Int, T)                                                        \
-  extern "C" {                                                                                        \
-  OZR_API void ozr_pds_##mark##upd_##field##_block(const panel_update<T, Int>* u) { update(*u); }     \
-  OZR_API void ozr_pds_##mark##upd_bsr_##field##_block(const panel_update<T, Int>* u) { update(*u); } \
-  OZR_API std::int64_t ozr_pds_##mark##fct_##field##_block(const panel_factoring<T, Int>* f) {        \
-    return factor(*f);                                                                                \
-  }                                                                                                   \
+#define OZR_EXPORT_PANELS(mark, field, Int, T)                                                            \
+  extern "C" {                                                                                            \
+  OZR_API void ozr_pds_##mark##upd_##field##_block(const panel_update<T, Int>* u) { update(*u); }         \
+  OZR_API void ozr_pds_##mark##upd_bsr_##field##_block(const panel_update<T, Int>* u) { update(*u); }     \
+  OZR_API std::int64_t ozr_pds_##mark##fct_##field##_block(const panel_factoring<T, Int>* f) {            \
+    return factor(*f);                                                                                    \
+  }                                                                                                       \
+  OZR_API std::int64_t ozr_pds_##mark##fct_##field##_diagonal(const panel_factoring<T, Int>* f) {         \
+    return factor_block(*f);                                                                              \
+  }                                                                                                       \
+  OZR_API void ozr_pds_##mark##fct_##field##_rows(factor_form form, const panel<T, Int>* p, range rows) { \
+    finish_rows(form, *p, rows);                                                                          \
+  }                                                                                                       \
   }
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT_PANELS)
 
