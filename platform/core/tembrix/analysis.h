@@ -9,17 +9,10 @@
 #include "common/tembrix/factor_view.h"
 #include "common/tembrix/subtree_map.h"
 #include "platform/core/tembrix/door_call.h"
+#include "platform/core/tembrix/matching.h"
 #include "platform/core/tembrix/pattern.h"
 
 namespace ozr_core::tembrix {
-
-// What the values of a matrix say about good pivots. An array that isn't there asks for nothing.
-template <class Int>
-struct pivot_aids {
-  workspace<Int> matched_row;  // LU: the row that comes to the diagonal of each column, from 0
-  workspace<Int> partner;      // symmetric: the row that each must stay beside, from 0, or -1
-  workspace<double> scaling;   // a factor for each column, then one for each row
-};
 
 // A graph with its order and its elimination tree, all from 0.
 template <class Int>

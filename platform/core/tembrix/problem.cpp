@@ -2,15 +2,47 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "common/tembrix/builds.h"
 
 namespace ozr_core::tembrix {
+namespace {
 
 template <class T, class Int>
-problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, const T*, const Int* marks,
+pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, const T* a) {
+  if (!chosen.matching) return {};
+  const int64_t n = copy.rows().rows;
+  const workspace<T> values = needed<T>(copy.rows().entries());
+  copy.gather(a, values.data());
+  const sparse_matrix<T, Int> matrix{copy.rows(), values.data(), chosen.unsymmetric(), 1};
+
+  // Word i + 1 is the start of row i until that row is filled, and then its end.
+  const workspace<int64_t> row_start = needed<int64_t>(n + 2, 0);
+  matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t, T) { ++row_start[i + 2]; });
+  std::partial_sum(row_start.begin(), row_start.end(), row_start.begin());
+  const workspace<Int> col_index = needed<Int>(row_start[n + 1]);
+  const workspace<double> moduli = needed<double>(col_index.size());
+  matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
+    const int64_t k = row_start[i + 1]++;
+    col_index[k] = static_cast<Int>(j);
+    moduli[k] = modulus(value);
+  });
+
+  // A quarter of the range is left for the right-hand sides and solutions, which are scaled too.
+  constexpr int most_exponent = std::numeric_limits<real_of<T>>::max_exponent * 3 / 4;
+  const auto match = chosen.unsymmetric() ? match_rows<Int> : match_pairs<Int>;
+  return match({n, row_start.data(), col_index.data(), moduli.data()}, most_exponent);
+}
+
+}  // namespace
+
+template <class T, class Int>
+problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks,
                          int64_t leaves, const column_counter<Int>& counter)
-    : chosen(chosen), copy(chosen, ia, ja), structure(chosen, copy.rows(), marks, {}, leaves, counter) {
+    : chosen(chosen),
+      copy(chosen, ia, ja),
+      structure(chosen, copy.rows(), marks, aids_for(chosen, copy, a), leaves, counter) {
   if (!structure.aids.scaling) return;
   scaling = needed<real_of<T>>(2 * order());
   std::ranges::copy(structure.aids.scaling, scaling.begin());
@@ -48,7 +80,8 @@ template <class T, class Int>
 real_of<T> problem<T, Int>::pivot_threshold(const kept_factor<T, Int>& kept) const {
   double largest = 0;
   matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
-    largest = std::max(largest, modulus(value) * (scaling ? double{scaling[order() + i]} * scaling[j] : 1));
+    largest =
+        std::max(largest, scaling ? modulus(value) * scaling[order() + i] * scaling[j] : modulus(value));
   });
   return threshold_for<T>(largest);
 }
