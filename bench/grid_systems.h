@@ -30,6 +30,10 @@ struct grid_system {
   }
 };
 
+inline bool is_all_ones(const std::vector<double>& x) {
+  return std::ranges::all_of(x, [](double one) { return std::abs(one - 1) < 1e-9; });
+}
+
 enum class direct_step { analysis, cholesky, lu };
 
 // A solver is made from a system, and has analyse(), factorise() and solve(x), which say whether they
@@ -46,8 +50,7 @@ void time_direct_step(benchmark::State& state, direct_step step) {
     state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     if (right && !analysis) {
       std::vector<double> x(system.b.size());
-      right = solver.solve(x.data()) &&
-              std::ranges::all_of(x, [](double one) { return std::abs(one - 1) < 1e-9; });
+      right = solver.solve(x.data()) && is_all_ones(x);
     }
     if (!right) return state.SkipWithError("no solution");
   }
@@ -65,5 +68,40 @@ bool measure_direct(direct_step step, const std::string& suffix = "") {
       ->Unit(benchmark::kMillisecond);
   return true;
 }
+
+// Solves with one Cholesky factor of 80^3 unknowns, for as many columns as b has. solve(x) runs inside a `Scope`.
+template <class Solver>
+struct direct_solves {
+  template <class Scope = int>
+  static bool measure(int columns, const std::string& suffix = "") {
+    const auto time = [](benchmark::State& state) {
+      direct_solves& solves = shared();
+      [[maybe_unused]] const Scope scope{};
+      solves.time(state);
+    };
+    benchmark::RegisterBenchmark(("direct_solve" + suffix).c_str(), time)->Arg(columns)->Iterations(5)->UseRealTime()->Unit(benchmark::kMillisecond);
+    return true;
+  }
+
+ private:
+  static direct_solves& shared() {
+    static direct_solves only;
+    return only;
+  }
+
+  void time(benchmark::State& state) {
+    const std::size_t rows = system_.a.rows;
+    system_.b.resize(rows * state.range(0));
+    for (std::size_t i = rows; i < system_.b.size(); ++i) system_.b[i] = system_.b[i - rows];
+    std::vector<double> x(system_.b.size());
+    bool right = factorised_;
+    for (auto _ : state) right = right && solver_.solve(x.data());
+    if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
+  }
+
+  grid_system system_{80, true};
+  Solver solver_{system_};
+  bool factorised_ = solver_.analyse() && solver_.factorise();
+};
 
 }  // namespace ozr::bench

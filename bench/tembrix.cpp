@@ -2,6 +2,7 @@
 #include "ozr/tembrix.h"
 
 #include "bench/grid_systems.h"
+#include "ozr/service.h"
 #include "platform/wvt/test_hooks.h"
 
 namespace {
@@ -22,9 +23,10 @@ class solver {
     const std::int64_t one = 1, quiet = 0;
     const std::int64_t type = system_.definite ? OZR_TEMBRIX_REAL_DEFINITE : OZR_TEMBRIX_REAL_UNSYMMETRIC;
     const auto& a = system_.a;
+    const std::int64_t columns = system_.b.size() / a.rows;
     std::int64_t error = 0;
     ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &a.rows, a.values.data(), a.row_start.data(),
-                    a.col_index.data(), nullptr, &one, control_, &quiet, system_.b.data(), x, &error);
+                    a.col_index.data(), nullptr, &columns, control_, &quiet, system_.b.data(), x, &error);
     return error == 0;
   }
 
@@ -45,5 +47,14 @@ const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver>(direct_step::cholesky) && measure_direct<solver>(direct_step::lu) &&
                    measure_direct<solver_on_one_core>(direct_step::cholesky, "_one_core") &&
                    measure_direct<solver_on_one_core>(direct_step::lu, "_one_core");
+
+struct budget_of_one {
+  int before = ozr_serv_set_num_threads_local(1);
+  ~budget_of_one() { ozr_serv_set_num_threads_local(before); }
+};
+
+using solves = direct_solves<solver>;
+const bool solves_added = solves::measure(1) && solves::measure(16) && solves::measure<budget_of_one>(1, "_one_core") &&
+                          solves::measure<budget_of_one>(16, "_one_core");
 
 }  // namespace

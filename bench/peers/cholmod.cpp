@@ -36,6 +36,7 @@ class solver {
   bool analyse() { return (factor_ = cholmod_l_analyze(a_, &common_)); }
   bool factorise() { return cholmod_l_factorize(a_, factor_, &common_); }
   bool solve(double* x) {
+    cholmod_l_free_dense(&x_, &common_);
     x_ = cholmod_l_solve(CHOLMOD_A, factor_, b_, &common_);
     if (x_) std::copy_n(static_cast<double*>(x_->x), x_->nrow, x);
     return x_;
@@ -49,6 +50,6 @@ class solver {
 };
 
 const bool added =
-    measure_direct<solver>(direct_step::analysis) && measure_direct<solver>(direct_step::cholesky);
+    measure_direct<solver>(direct_step::analysis) && measure_direct<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
 
 }  // namespace
