@@ -69,7 +69,8 @@ bool measure_direct(direct_step step, const std::string& suffix = "") {
   return true;
 }
 
-// Solves with one Cholesky factor of 80^3 unknowns, for as many columns as b has. solve(x) runs inside a `Scope`.
+// Solves with one Cholesky factor of 80^3 unknowns, for as many columns as b has. solve(x) runs inside a
+// `Scope`.
 template <class Solver>
 struct direct_solves {
   template <class Scope = int>
@@ -79,7 +80,11 @@ struct direct_solves {
       [[maybe_unused]] const Scope scope{};
       solves.time(state);
     };
-    benchmark::RegisterBenchmark(("direct_solve" + suffix).c_str(), time)->Arg(columns)->Iterations(5)->UseRealTime()->Unit(benchmark::kMillisecond);
+    benchmark::RegisterBenchmark(("direct_solve" + suffix).c_str(), time)
+        ->Arg(columns)
+        ->Iterations(5)
+        ->UseRealTime()
+        ->Unit(benchmark::kMillisecond);
     return true;
   }
 

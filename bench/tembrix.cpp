@@ -54,7 +54,8 @@ struct budget_of_one {
 };
 
 using solves = direct_solves<solver>;
-const bool solves_added = solves::measure(1) && solves::measure(16) && solves::measure<budget_of_one>(1, "_one_core") &&
+const bool solves_added = solves::measure(1) && solves::measure(16) &&
+                          solves::measure<budget_of_one>(1, "_one_core") &&
                           solves::measure<budget_of_one>(16, "_one_core");
 
 }  // namespace

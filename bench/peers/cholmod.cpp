@@ -49,7 +49,7 @@ class solver {
   cholmod_factor* factor_ = nullptr;
 };
 
-const bool added =
-    measure_direct<solver>(direct_step::analysis) && measure_direct<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
+const bool added = measure_direct<solver>(direct_step::analysis) &&
+                   measure_direct<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
 
 }  // namespace

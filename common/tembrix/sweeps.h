@@ -215,17 +215,24 @@ constexpr transpose adjoint(factor_form form) {
 
 }  // namespace detail
 
-// `transposed` matters for LU alone. `scratch` holds p.below() values for each column of x.
+// Some of the rows below a diagonal block: entries of the row list, and their scalar rows counted from the
+// first one below the block.
+struct rows_below {
+  range entries, places;
+
+  template <class Int>
+  static rows_below all_of(const panel_shape<Int>& p) {
+    return {{p.blocks, p.listed}, {0, p.below()}};
+  }
+};
+
+// The forward step on the diagonal block alone. `transposed` matters for LU only.
 template <class Blas = sequential_blas, class T, class Int>
-std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
-                          T* scratch, const spill_target<T>& spill = {}) {
-  if (p.width == 0 || x.count < 1) return 0;
+std::int64_t forward_block(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x) {
   const vectors<T> own = x.from_row(p.first_row);
-  const bool with_u = transposed && form.kind == factor_kind::lu;
-  std::int64_t status = 0;
-  if (form.kind == factor_kind::bunch_kaufman) {
-    status = detail::bunch_kaufman(core::bunch_kaufman_piece::forward, p, form, own);
-  } else if (with_u) {
+  if (form.kind == factor_kind::bunch_kaufman)
+    return detail::bunch_kaufman(core::bunch_kaufman_piece::forward, p, form, own);
+  if (transposed && form.kind == factor_kind::lu) {
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, own);
     detail::solve_triangle<Blas>(triangle::upper, transpose::yes, diagonal::stored, p.width, p.diagonal,
                                  p.height, own);
@@ -235,19 +242,36 @@ std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool t
     detail::solve_triangle<Blas>(triangle::lower, transpose::no, unit ? diagonal::unit : diagonal::stored,
                                  p.width, p.diagonal, p.height, own);
   }
-  if (p.below() == 0) return status;
+  return 0;
+}
 
-  const vectors<T> update{scratch, p.below(), x.count};
-  detail::subtract_product<Blas>(transpose::no, p.below(), p.width, with_u ? p.upper : p.lower(),
-                                 with_u ? p.below() : p.height, own, T(0), update);
+// x(r) -= P x for some rows r. `scratch` holds a value for each of them and each column.
+template <class Blas = sequential_blas, class T, class Int>
+void forward_update(const panel<const T, Int>& p, rows_below some, factor_form form, bool transposed,
+                    vectors<T> x, T* scratch, const spill_target<T>& spill) {
+  if (some.places.empty()) return;
+  const bool with_u = transposed && form.kind == factor_kind::lu;
+  const vectors<T> update{scratch, some.places.size(), x.count};
+  detail::subtract_product<Blas>(transpose::no, update.ld, p.width,
+                                 (with_u ? p.upper : p.lower()) + some.places.begin,
+                                 with_u ? p.below() : p.height, x.from_row(p.first_row), T(0), update);
   for (std::int64_t j = 0; j < x.count; ++j) {
     T* const column = x.column(j);
     const T* const change = update.column(j);
-    p.for_each_row_below([&](std::int64_t place, std::int64_t row) {
+    p.for_each_row(some.entries.begin, some.entries.end, [&](std::int64_t place, std::int64_t row) {
       (row < spill.first_row ? column[row] : spill.values[row - spill.origin + j * spill.ld]) +=
           change[place];
     });
   }
+}
+
+// `scratch` holds p.below() values for each column of x.
+template <class Blas = sequential_blas, class T, class Int>
+std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
+                          T* scratch, const spill_target<T>& spill = {}) {
+  if (p.width == 0 || x.count < 1) return 0;
+  const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
+  forward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, spill);
   return status;
 }
 
@@ -269,38 +293,49 @@ std::int64_t diagonal_step(const panel<const T, Int>& p, factor_form form, vecto
   return 0;
 }
 
+// y -= P' x(r) for some rows r; y has the panel's width. Scratch as on the way forward.
 template <class Blas = sequential_blas, class T, class Int>
-std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
-                           T* scratch) {
-  if (p.width == 0 || x.count < 1) return 0;
-  const vectors<T> own = x.from_row(p.first_row);
+void backward_update(const panel<const T, Int>& p, rows_below some, factor_form form, bool transposed,
+                     vectors<T> x, T* scratch, vectors<T> y) {
+  if (some.places.empty()) return;
   const bool with_u = !transposed && form.kind == factor_kind::lu;
-  const transpose trans = detail::adjoint<T>(form);
-  if (p.below() > 0) {
-    const vectors<T> known{scratch, p.below(), x.count};
-    for (std::int64_t j = 0; j < x.count; ++j) {
-      const T* const column = x.column(j);
-      T* const packed = known.column(j);
-      p.for_each_row_below([&](std::int64_t place, std::int64_t row) { packed[place] = column[row]; });
-    }
-    detail::subtract_product<Blas>(trans, p.below(), p.width, with_u ? p.upper : p.lower(),
-                                   with_u ? p.below() : p.height, known, T(1), own);
+  const vectors<T> known{scratch, some.places.size(), x.count};
+  for (std::int64_t j = 0; j < x.count; ++j) {
+    const T* const column = x.column(j);
+    T* const packed = known.column(j);
+    p.for_each_row(some.entries.begin, some.entries.end,
+                   [&](std::int64_t place, std::int64_t row) { packed[place] = column[row]; });
   }
+  detail::subtract_product<Blas>(detail::adjoint<T>(form), known.ld, p.width,
+                                 (with_u ? p.upper : p.lower()) + some.places.begin,
+                                 with_u ? p.below() : p.height, known, T(1), y);
+}
 
-  if (form.kind == factor_kind::bunch_kaufman) {
+template <class Blas = sequential_blas, class T, class Int>
+std::int64_t backward_block(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x) {
+  const vectors<T> own = x.from_row(p.first_row);
+  if (form.kind == factor_kind::bunch_kaufman)
     return detail::bunch_kaufman(core::bunch_kaufman_piece::backward, p, form, own);
-  }
-  if (with_u) {
+  if (!transposed && form.kind == factor_kind::lu) {
     detail::solve_triangle<Blas>(triangle::upper, transpose::no, diagonal::stored, p.width, p.diagonal,
                                  p.height, own);
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, own);
   } else {
     const bool unit = form.kind != factor_kind::cholesky;
-    detail::solve_triangle<Blas>(triangle::lower, trans, unit ? diagonal::unit : diagonal::stored, p.width,
-                                 p.diagonal, p.height, own);
+    detail::solve_triangle<Blas>(triangle::lower, detail::adjoint<T>(form),
+                                 unit ? diagonal::unit : diagonal::stored, p.width, p.diagonal, p.height,
+                                 own);
     if (unit) interchange(p.row_pivots, p.width, true, true, own);
   }
   return 0;
+}
+
+template <class Blas = sequential_blas, class T, class Int>
+std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
+                           T* scratch) {
+  if (p.width == 0 || x.count < 1) return 0;
+  backward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, x.from_row(p.first_row));
+  return backward_block<Blas>(p, form, transposed, x);
 }
 
 // Keeps the first status that is not 0.

@@ -34,7 +34,7 @@ struct block_solve {
     solve_tree<Int> tree;
     if (makes_tree(leaves) && factor.supernodes > 0)
       tree = {{map, leaves}, marks[0] == table_behind_nrhs ? nrhs : nullptr};
-    return run(all, tree, 1, marks);
+    return run(all, tree, tree.map.leaves, marks);
   }
 
  private:

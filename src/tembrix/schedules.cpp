@@ -2,18 +2,54 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 
 #include "common/tembrix/builds.h"
 #include "src/runtime/parallel.h"
 
 namespace ozr::tembrix {
 
-// A node with a share of the columns.
+namespace {
+
+// The rows below a panel in strips that depend on its shape alone. Each is at least as tall as the panel is
+// wide.
+template <class Int>
+class panel_strips {
+ public:
+  explicit panel_strips(const panel_shape<Int>& p) : p_(p) {
+    constexpr std::int64_t least_rows = 256, least_values = 32768;  // a strip outlasts the start of a thread
+    const std::int64_t rows = std::max({least_rows, p.width, least_values / p.width});
+    count_ = std::clamp<std::int64_t>(p.below() / rows, 1, std::max<std::int64_t>(p.listed - p.blocks, 1));
+  }
+
+  std::int64_t count() const { return count_; }
+  rows_below operator[](std::int64_t strip) const {
+    const range own = share(strip, count_, p_.listed - p_.blocks),
+                entries{p_.blocks + own.begin, p_.blocks + own.end};
+    const std::int64_t first = scalar_rows({p_.blocks, entries.begin});
+    return {entries, {first, first + scalar_rows(entries)}};
+  }
+
+ private:
+  std::int64_t scalar_rows(range entries) const {
+    std::int64_t rows = entries.size() * p_.rows.uniform_size();
+    for (std::int64_t k = entries.begin; p_.rows.is_variable() && k < entries.end; ++k)
+      rows += p_.rows.size(p_.row_list[k]);
+    return rows;
+  }
+
+  const panel_shape<Int>& p_;
+  std::int64_t count_;
+};
+
+}  // namespace
+
+// A node of the tree, or without one a share of the columns.
 template <class T, class Int>
 struct solve_schedule<T, Int>::task {
   std::int64_t level, first_leaf;
   supernode_range supernodes;
-  range columns;
+  std::int64_t threads;
   vectors<T> x;
   T* scratch;
 };
@@ -55,15 +91,15 @@ template <class T, class Int>
 template <class Step>
 void solve_schedule<T, Int>::run_level(std::int64_t level, supernode_range without_tree, vectors<T> x,
                                        std::int64_t& status, const Step& step) const {
-  const std::int64_t nodes = tree_.map.leaves >> level,
-                     shares = std::clamp<std::int64_t>(threads_ / nodes, 1, columns_);
+  const bool by_tree = tree_.map.leaves > 1;
+  const std::int64_t parts = by_tree ? tree_.map.leaves >> level : std::min(threads_, columns_);
   std::atomic<std::int64_t> first{status};  // the region orders everything else
-  parallel_run(nodes * shares, [&](std::int64_t part) {
-    const std::int64_t index = part / shares, leaf = index << level;
-    const range columns = share(part % shares, shares, columns_);
+  parallel_run(parts, [&](std::int64_t part) {
+    const std::int64_t leaf = by_tree ? part << level : 0;
+    const range columns = by_tree ? range{0, columns_} : share(part, parts, columns_);
     const std::int64_t answer =
-        step(task{level, leaf, node(leaf, level, without_tree), columns, x.columns(columns),
-                  &scratch_[(index * columns_ + columns.begin) * scratch_rows_]});
+        step(task{level, leaf, node(leaf, level, without_tree), std::max<std::int64_t>(threads_ / parts, 1),
+                  x.columns(columns), &scratch_[(leaf * columns_ + columns.begin) * scratch_rows_]});
     std::int64_t none = 0;
     if (answer != 0) first.compare_exchange_strong(none, answer, std::memory_order_relaxed);
   });
@@ -71,30 +107,73 @@ void solve_schedule<T, Int>::run_level(std::int64_t level, supernode_range witho
 }
 
 template <class T, class Int>
-vectors<T> solve_schedule<T, Int>::spill_of(std::int64_t leaf, range columns) const {
-  return vectors<T>{&spill_[leaf * columns_ * spilt_rows_.size()], spilt_rows_.size(), columns_}.columns(
-      columns);
+vectors<T> solve_schedule<T, Int>::spill_of(std::int64_t leaf) const {
+  return {&spill_[leaf * columns_ * spilt_rows_.size()], spilt_rows_.size(), columns_};
 }
 
 template <class T, class Int>
 std::int64_t solve_schedule<T, Int>::forward_task(const task& mine) const {
+  const bool transposed = transposes(op_);
   if (tree_.map.leaves == 1)
-    return forward(factor_, form_, transposes(op_), mine.supernodes, mine.x, mine.scratch);
+    return forward(factor_, form_, transposed, mine.supernodes, mine.x, mine.scratch);
   const range rows = factor_.rows_of(mine.supernodes);
-  const vectors<T> spill = spill_of(mine.first_leaf, mine.columns);
+  const vectors<T> own = spill_of(mine.first_leaf);
+  const spill_target<T> spill{rows.end, own.values, spilt_rows_.begin, own.ld};
   if (mine.level == 0) {
-    std::fill_n(spill.values, spill.ld * spill.count, T(0));
-  } else {
-    for (std::int64_t k = 0; k < std::int64_t{1} << mine.level; ++k) {
-      const vectors<T> waiting = spill_of(mine.first_leaf + k, mine.columns);
-      for (std::int64_t j = 0; j < waiting.count; ++j) {
-        for (std::int64_t i = rows.begin; i < rows.end; ++i)
-          mine.x.column(j)[i] += waiting.column(j)[i - spilt_rows_.begin];
-      }
-    }
+    std::fill_n(own.values, own.ld * own.count, T(0));
+    return forward(factor_, form_, transposed, mine.supernodes, mine.x, mine.scratch, spill);
   }
-  return forward(factor_, form_, transposes(op_), mine.supernodes, mine.x, mine.scratch,
-                 {rows.end, spill.values, spilt_rows_.begin, spill.ld});
+
+  parallel_pieces(mine.threads, columns_, [&](std::int64_t j) {
+    for (std::int64_t k = 0; k < std::int64_t{1} << mine.level; ++k) {
+      const T* const waiting = spill_of(mine.first_leaf + k).column(j);
+      for (std::int64_t i = rows.begin; i < rows.end; ++i)
+        mine.x.column(j)[i] += waiting[i - spilt_rows_.begin];
+    }
+  });
+  std::int64_t status = 0;
+  for (std::int64_t s = mine.supernodes.first; s <= mine.supernodes.last; ++s) {
+    const panel<const T, Int> p = factor_.panel(s);
+    if (p.width == 0) continue;
+    keep_first(status, forward_block(p, form_, transposed, mine.x));
+    const panel_strips<Int> strips(p);
+    parallel_pieces(mine.threads, strips.count(), [&](std::int64_t k) {
+      const rows_below strip = strips[k];
+      forward_update(p, strip, form_, transposed, mine.x, mine.scratch + strip.places.begin * columns_,
+                     spill);
+    });
+  }
+  return status;
+}
+
+// A node above the leaves has the scratch of two or more of them. The second takes the strips' sums.
+template <class T, class Int>
+std::int64_t solve_schedule<T, Int>::backward_task(const task& mine) const {
+  const bool transposed = transposes(op_);
+  if (mine.level == 0) return backward(factor_, form_, transposed, mine.supernodes, mine.x, mine.scratch);
+  std::int64_t status = 0;
+  for (std::int64_t s = mine.supernodes.last; s >= mine.supernodes.first; --s) {
+    const panel<const T, Int> p = factor_.panel(s);
+    if (p.width == 0) continue;
+    const panel_strips<Int> strips(p);
+    const vectors<T> own = mine.x.from_row(p.first_row);
+    const auto sum_of = [&](std::int64_t k) {
+      return vectors<T>{mine.scratch + (scratch_rows_ + k * p.width) * columns_, p.width, columns_};
+    };
+    parallel_pieces(mine.threads, strips.count(), [&](std::int64_t k) {
+      const rows_below strip = strips[k];
+      if (k > 0) std::fill_n(sum_of(k).values, p.width * columns_, T(0));
+      backward_update(p, strip, form_, transposed, mine.x, mine.scratch + strip.places.begin * columns_,
+                      k == 0 ? own : sum_of(k));
+    });
+    for (std::int64_t k = 1; k < strips.count(); ++k) {
+      for (std::int64_t j = 0; j < columns_; ++j)
+        std::transform(own.column(j), own.column(j) + p.width, sum_of(k).column(j), own.column(j),
+                       std::plus());
+    }
+    keep_first(status, backward_block(p, form_, transposed, mine.x));
+  }
+  return status;
 }
 
 template <class T, class Int>
@@ -130,9 +209,7 @@ std::int64_t solve_schedule<T, Int>::run(vectors<T> x) const {
   }
   convert_between(runs.diagonal, runs.backward);
   for (std::int64_t level = top; level >= 0 && runs.backward; --level) {
-    run_level(level, ranges_.backward, x, status, [&](const task& mine) {
-      return backward(factor_, form_, transposes(op_), mine.supernodes, mine.x, mine.scratch);
-    });
+    run_level(level, ranges_.backward, x, status, [&](const task& mine) { return backward_task(mine); });
   }
   conjugate_all();
   return status;

@@ -1,4 +1,4 @@
-// Runs the steps of a solve on several threads, in two ways that combine.
+// Runs the steps of a solve on several threads, in one of two ways.
 //
 // By columns: each part takes a share of them through all supernodes.
 // By the tree: one parallel loop for each level of the subtree map, from the leaves up for the forward sweep
@@ -60,8 +60,9 @@ class solve_schedule {
   template <class Step>
   void run_level(std::int64_t level, supernode_range without_tree, vectors<T> x, std::int64_t& status,
                  const Step& step) const;
-  vectors<T> spill_of(std::int64_t leaf, range columns) const;
+  vectors<T> spill_of(std::int64_t leaf) const;
   std::int64_t forward_task(const task& mine) const;
+  std::int64_t backward_task(const task& mine) const;
 
   factor_view<const T, Int> factor_;
   factor_form form_;

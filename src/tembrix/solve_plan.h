@@ -28,7 +28,7 @@ struct solve_plan {
 
 // Smaller systems are solved before the threads would have met.
 inline constexpr std::int64_t least_shared_block_rows = 2000;
-// With more columns a thread, the products of a share of them are as fast as those of a subtree.
+// With more columns a thread, the products of a share of them are as fast as those of the tree.
 inline constexpr std::int64_t most_tree_columns_a_thread = 4;
 
 template <class Int>

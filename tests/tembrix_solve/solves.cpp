@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include "tests/support/door.h"
 #include "tests/support/failures.h"
 #include "tests/tembrix_solve/system.h"
 
@@ -142,6 +143,28 @@ TEST(Solves, EveryCountOfLeavesAndThreadsGivesTheSolution) {
     for (system.words.solve_stage = 1; system.words.solve_stage <= 3; ++system.words.solve_stage)
       staged = system.solution(staged);
     EXPECT_TRUE(close(staged, first(solution, 2), 0));
+  }
+}
+
+// The separators of this grid have panels tall enough to be cut into strips.
+TEST(Solves, TallPanelsAreSharedWithTheSameBitsForEveryBudget) {
+  const ozr_core::tuned_answer leaves("leaves of the subtree map", 4);
+  for (const auto& [type, blocks] : {std::pair{11, 3}, {-2, -90}, {2, 0}}) {
+    const auto a = typed_matrix<double>::grid(type, 14, 14, 14, 3);
+    door<double, std::int32_t> d(a, 1, std::max(blocks, 1));
+    d.control[OZR_TEMBRIX_BLOCKS] = blocks;
+    ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+    for (const int columns : {1, 3}) {
+      d.control[OZR_TEMBRIX_OPERATION] = columns - 1;
+      std::vector<double> first;
+      for (const int budget : {4, 5, 8}) {
+        const budget_scope threads(budget);
+        EXPECT_TRUE(d.solves(a, columns)) << "type " << type;
+        EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0) << "type " << type;
+        if (first.empty()) first = d.x;
+        EXPECT_TRUE(close(d.x, first, 0)) << "type " << type << " budget " << budget;
+      }
+    }
   }
 }
 
