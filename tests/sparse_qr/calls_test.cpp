@@ -24,6 +24,9 @@ TEST(reorder, refuses_what_it_cannot_factorise) {
 }
 
 TEST(reorder, reports_a_graph_that_its_indices_cannot_count) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "counts to 2^31 on one thread, which takes a minute here";
+#endif
   constexpr int n = 50000;
   std::vector<int> start(n + 1, n), index(n);
   start[0] = 0;

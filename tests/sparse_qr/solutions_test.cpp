@@ -8,7 +8,9 @@ namespace ozr::test {
 namespace {
 
 template <class Kind>
-struct solutions : watched_memory {};
+struct solutions : watched_memory {
+  const budget_scope budget{2};  // on small matrices more workers only wait
+};
 TYPED_TEST_SUITE(solutions, real_kinds);
 
 #define OZR_KIND                         \
