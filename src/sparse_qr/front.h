@@ -25,6 +25,10 @@ inline constexpr std::int64_t strip_width = 48;
 inline constexpr std::int64_t most_unshared_columns = 192;
 inline constexpr std::int64_t strip_work_size = most_unshared_columns * widest_block;
 
+// Panels that fit the first cache are done soonest column by column: the matrix products of the larger ones'
+// kernel take too long to start.
+inline constexpr std::int64_t largest_small_panel = 4096;
+
 // An array for each worker. Workers don't share cache lines.
 template <class E>
 class worker_arrays {
@@ -227,6 +231,9 @@ class dense_front {
       }
       next = with_width(front_, next, live);
       if (live > 0) core::larft(core::q_form::qr, next.height, live, panel, ld, tau, t, widest_block);
+    } else if (next.height * next.width <= largest_small_panel) {
+      core::geqr2(next.height, next.width, panel, ld, tau, t);
+      core::larft(core::q_form::qr, next.height, next.width, panel, ld, tau, t, widest_block);
     } else {
       core::laqrf(next.height, next.width, panel, ld, tau, t, widest_block);
     }
