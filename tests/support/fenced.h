@@ -27,7 +27,6 @@ class fenced {
   ~fenced() { munmap(map_, mapped_); }
   fenced(const fenced&) = delete;
 
-  void forbid_writing() const { mprotect(map_ + closed, mapped_ - 2 * closed, PROT_READ); }
 
   // Writing to it ends the test too.
   void make_read_only() const { mprotect(map_ + closed, mapped_ - 2 * closed, PROT_READ); }

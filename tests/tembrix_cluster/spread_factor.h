@@ -150,7 +150,7 @@ class spread_factor {
     };
     const fenced<T> lower(values(p.factor.lower, copy.lower_by_factor[asked.number - 1]), fence::behind);
     const fenced<T> upper(values(p.factor.upper, copy.upper_by_factor[asked.number - 1]), fence::behind);
-    lower.forbid_writing(), upper.forbid_writing();
+    lower.make_read_only(), upper.make_read_only();
     given.lower_values = lower.data(), given.upper_values = upper.data();
     given.descriptor = copy.descriptor;
     given.node_table = copy.node_table, given.range_table = copy.range_table,
