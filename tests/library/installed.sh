@@ -1,5 +1,5 @@
 #!/bin/sh
-# The README's program builds against an installed copy and runs with nothing of the build folder.
+# The README's programs build against an installed copy and run with nothing of the build folder.
 #
 #   installed.sh CMAKE BUILD_FOLDER COMPILER [FLAG ...]
 set -eu
@@ -26,6 +26,7 @@ for header in include/ozr/*.h; do
 done
 
 awk '/^```$/ && inside { exit } inside { print } /^```c$/ { inside = 1 }' README.md >"$folder/solve.c"
+awk '/^#include <mpi.h>$/ { inside = 1 } /^```$/ { inside = 0 } inside' README.md >"$folder/spread.c"
 cd "$folder"
 "$@" solve.c $(pkg-config --cflags --libs ozr_threads) -o solve
 printed=$(env -u LD_LIBRARY_PATH LD_DEBUG=libs LD_DEBUG_OUTPUT=searched ./solve)
@@ -34,3 +35,12 @@ grep -q "calling init: $prefix/.*libozr_core" searched.* || fail "The installed 
 if grep -F "$build" searched.* || readelf -d "$prefix"/lib/*.so | grep -F "$build"; then
   fail "The installed copy looks into the build folder."
 fi
+
+# MPICH is the program's to bring.
+if readelf -d "$prefix"/lib/*.so* | grep -i 'NEEDED.*mpi'; then
+  fail "The installed copy needs a message-passing library."
+fi
+[ $# -eq 1 ] || exit 0  # MPICH isn't built for sanitizers
+"$@" spread.c $(pkg-config --cflags --libs ozr_threads) $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
+printed=$(mpiexec.mpich -n 3 ./spread | sort | xargs)
+[ "$printed" = "x1 = 1 x2 = 2 x3 = 3" ] || fail "The ranks printed '$printed'."
