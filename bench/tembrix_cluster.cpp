@@ -26,7 +26,8 @@ void measure_on_rank(int32_t communicator, int32_t rank, void* data) {
   const ozr::range own = ozr::share(rank, m.distribution == OZR_TEMBRIX_ALL_ON_RANK_0 ? 1 : m.ranks, a.rows);
   const int64_t first_row = std::min(own.begin, a.rows), first = a.row_start[first_row];
   std::vector<int64_t> row_start;
-  for (int64_t row = first_row; row <= std::min(own.end, a.rows); ++row) row_start.push_back(a.row_start[row] - first);
+  for (int64_t row = first_row; row <= std::min(own.end, a.rows); ++row)
+    row_start.push_back(a.row_start[row] - first);
   std::vector<double> x(rank == 0 ? a.rows : 0);
 
   void* handle[64] = {};
@@ -37,18 +38,19 @@ void measure_on_rank(int32_t communicator, int32_t rank, void* data) {
   control[OZR_TEMBRIX_LAST_ROW] = own.end;
   bool right = true;
   // Only later solves count: the first one also sums the rows of the matrix.
-  for (const int64_t phase :
-       {OZR_TEMBRIX_ANALYSE, OZR_TEMBRIX_FACTORISE, OZR_TEMBRIX_SOLVE, OZR_TEMBRIX_SOLVE, OZR_TEMBRIX_RELEASE}) {
+  for (const int64_t phase : {OZR_TEMBRIX_ANALYSE, OZR_TEMBRIX_FACTORISE, OZR_TEMBRIX_SOLVE,
+                              OZR_TEMBRIX_SOLVE, OZR_TEMBRIX_RELEASE}) {
     const int64_t one = 1, quiet = 0, type = OZR_TEMBRIX_REAL_DEFINITE;
     const auto start = std::chrono::steady_clock::now();
     ozr_cpds_tembrix(handle, &one, &one, &type, &phase, &a.rows, a.values.data() + first, row_start.data(),
-                     a.col_index.data() + first, nullptr, &one, control, &quiet, m.system.b.data() + first_row, x.data(),
-                     &error, &communicator);
+                     a.col_index.data() + first, nullptr, &one, control, &quiet,
+                     m.system.b.data() + first_row, x.data(), &error, &communicator);
     right &= error == 0;
     if (rank == 0 && phase == m.phase)
       m.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   }
-  if (rank == 0) m.right = right && std::ranges::all_of(x, [](double one) { return std::abs(one - 1) < 1e-9; });
+  if (rank == 0)
+    m.right = right && std::ranges::all_of(x, [](double one) { return std::abs(one - 1) < 1e-9; });
 }
 
 void cluster(benchmark::State& state, int64_t distribution, int64_t phase) {
@@ -64,7 +66,8 @@ void on_ranks(benchmark::internal::Benchmark* b) {
   b->ArgName("ranks")->Arg(1)->Arg(2)->Arg(4)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
-BENCHMARK_CAPTURE(cluster, cholesky_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_FACTORISE)->Apply(on_ranks);
+BENCHMARK_CAPTURE(cluster, cholesky_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_FACTORISE)
+    ->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, solve_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_SOLVE)->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, cholesky_by_rows, OZR_TEMBRIX_X_ON_RANK_0, OZR_TEMBRIX_FACTORISE)->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, solve_by_rows, OZR_TEMBRIX_X_ON_RANK_0, OZR_TEMBRIX_SOLVE)->Apply(on_ranks);

@@ -142,19 +142,22 @@ class replica {
                             : descriptor_->shifts(a.row_index_start, a.node_table, tree_.leaves);
   }
 
-  // The map for the rank's run at a level, with its slices moved to where the whole arrays would have them.
-  entry_map<T, Int> entries_at(int level, entry_map<T, Int> map) const {
-    if (ranks_.is_root()) return map;
-    const auto shift = [&](const Int* start) {
-      return entries_before(start, level) - entries_of(start, tree_.own(ranks_.rank(), level)).begin;
-    };
-    if (a.unsymmetric) {
-      map.upper_entry_value =
-          map.entry_value + entries_before(a.entry_start, tree_.levels()) + shift(a.upper_entry_start);
-      map.upper_entry_target += shift(a.upper_entry_start);
-    }
-    map.entry_value += shift(a.entry_start);
-    map.entry_target += shift(a.entry_start);
+  // The stretch of the map for the rank's run at a level.
+  entry_map<T, Int> entries_at(int level, const entry_map<T, Int>& kept) const {
+    if (ranks_.is_root()) return kept;
+    const supernode_range run = tree_.own(ranks_.rank(), level);
+    entry_map<T, Int> map = kept;
+    map.first_entry = entries_of(a.entry_start, run).begin;
+    map.entry_value += entries_before(a.entry_start, level);
+    map.entry_target += entries_before(a.entry_start, level);
+    if (map.scaling_factors) map.entry_row_scale += map.first_entry;  // it came whole
+    if (!a.unsymmetric) return map;
+    const std::int64_t before = entries_before(a.upper_entry_start, level);
+    map.first_upper_entry = entries_of(a.upper_entry_start, run).begin;
+    map.upper_entry_value = kept.entry_value + entries_before(a.entry_start, tree_.levels()) + before;
+    map.upper_entry_target += before;
+    if (map.scaling_factors)
+      map.upper_entry_row_scale = kept.entry_row_scale + (a.entry_start[a.order] - 1) + map.first_upper_entry;
     return map;
   }
 

@@ -27,7 +27,6 @@ class fenced {
   ~fenced() { munmap(map_, mapped_); }
   fenced(const fenced&) = delete;
 
-
   // Writing to it ends the test too.
   void make_read_only() const { mprotect(map_ + closed, mapped_ - 2 * closed, PROT_READ); }
 

@@ -1,10 +1,12 @@
-// Who gets which supernodes. Any valid cut gives the right solution, so only these tests see one that is uneven.
+// Who gets which supernodes. Any valid cut gives the right solution, so only these tests see one that is
+// uneven.
+#include "common/core/distribution.h"
+
 #include <gtest/gtest.h>
 
 #include <numeric>
 #include <vector>
 
-#include "common/core/distribution.h"
 #include "common/tembrix_cluster/process_tree.h"
 
 namespace ozr::test {
@@ -14,15 +16,17 @@ using words = std::vector<int>;
 
 // Every supernode is one column, of the given height. Answers the range table and the rank tree.
 std::pair<words, words> distribute(int ranks, const words& node_table, const words& heights) {
-  const int leaves = node_table.size() / 4, separators = leaves - 1, levels = tembrix::levels_of(leaves), one = 1;
+  const int leaves = node_table.size() / 4, separators = leaves - 1, levels = tembrix::levels_of(leaves),
+            one = 1;
   words first_column(heights.size() + 1), range_table(2 * ranks * levels), rank_tree(4 * leaves);
   std::iota(first_column.begin(), first_column.end(), 1);
   std::vector<std::int64_t> lower_pointer{1};
   for (const int height : heights) lower_pointer.push_back(lower_pointer.back() + height);
   int error = 0;
-  core::distribute<int>(&one, &separators, &one, &ranks, range_table.data(), &node_table[2 * leaves + 2], &levels, &levels,
-                        &error, lower_pointer.data(), first_column.data(), node_table.data(), &one, rank_tree.data(), &one,
-                        &one, nullptr, nullptr, nullptr, &one, &one);
+  core::distribute<int>(&one, &separators, &one, &ranks, range_table.data(), &node_table[2 * leaves + 2],
+                        &levels, &levels, &error, lower_pointer.data(), first_column.data(),
+                        node_table.data(), &one, rank_tree.data(), &one, &one, nullptr, nullptr, nullptr,
+                        &one, &one);
   rank_tree.resize(2 * (2 * leaves - 1));
   return {range_table, rank_tree};
 }
@@ -47,7 +51,8 @@ TEST(Distribution, GivesRanksToTheSidesByTheirWork) {
        {0, 3, 0, 0, 1, 3, 0, 0, 0, 0, 1, 2, 3, 3}},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(distribute(c.ranks, node_table, c.heights), std::pair(c.range_table, c.rank_tree)) << c.ranks << " ranks";
+    EXPECT_EQ(distribute(c.ranks, node_table, c.heights), std::pair(c.range_table, c.rank_tree))
+        << c.ranks << " ranks";
 }
 
 TEST(Distribution, CutsARunByWork) {

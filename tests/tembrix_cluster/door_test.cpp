@@ -99,6 +99,23 @@ TEST(Door, KeepsFactorsSideBySideAndSolvesInStages) {
   });
 }
 
+// The rows are turned round by five and scaled apart, so that no pivot is of use without the matching.
+TEST(Door, MatchesAndScalesOnRank0) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    auto a = typed_matrix<double>::grid(11, 12, 12);
+    std::ranges::rotate(a.rows, a.rows.begin() + 5);
+    for (int64_t i = 0; i < a.order(); ++i)
+      for (auto& [column, value] : a.rows[i]) value *= 1 << (i % 7);
+    plain_door d(ranks, a, OZR_TEMBRIX_X_BY_ROWS, ranks.size() % 2 ? rows_overlapping : rows_in_order);
+    d.control[OZR_TEMBRIX_MATCHING] = 1;
+    for (const int op : {0, 2}) {
+      d.control[OZR_TEMBRIX_OPERATION] = op;
+      EXPECT_TRUE(d.solves(a, 2, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE, 1000));
+      EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS] + d.control[OZR_TEMBRIX_STEPS_MADE], 0);
+    }
+  });
+}
+
 TEST(Door, RefinesAndMeasuresOnAllRanks) {
   on_1_to_4_ranks([](const communicator& ranks) {
     auto a = typed_matrix<double>::grid(11, 8, 8);
