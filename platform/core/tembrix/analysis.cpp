@@ -10,6 +10,7 @@
 #include "common/tembrix/tree.h"
 #include "platform/core/tembrix/entry_map.h"
 #include "platform/core/tembrix/owning_record.h"
+#include "platform/core/tembrix/pivot_order.h"
 #include "platform/core/tembrix/supernodes.h"
 
 namespace ozr_core::tembrix {
@@ -78,52 +79,6 @@ pattern<Int> pattern_of_blocks(const pattern<Int>& matrix, const workspace<Int>&
     for (int64_t k = matrix.row_start[partition[b]]; k < matrix.row_start[partition[b + 1]]; ++k)
       add(block_of[matrix.col_index[k]]);
   });
-}
-
-// The vertex at each position. Partners are dissected as one vertex and come side by side; marked vertices
-// are left out and come last.
-template <class Int, class Marked>
-workspace<Int> dissect(const ordering_graph<Int>& graph, const workspace<Int>& partner,
-                       const Marked& marked) {
-  const int64_t n = graph.vertices();
-  const workspace<Int> unit_of = needed<Int>(n, no_node), leader = needed<Int>(n);
-  const auto for_members = [&](Int unit, const auto& visit) {
-    visit(leader[unit]);
-    if (partner && partner[leader[unit]] != no_node) visit(partner[leader[unit]]);
-  };
-  Int units = 0;
-  for (Int v = 0; v < n; ++v) {
-    if (marked(v) || unit_of[v] != no_node) continue;
-    leader[units] = v;
-    for_members(units, [&](Int member) { unit_of[member] = units; });
-    ++units;
-  }
-
-  workspace<Int> order = needed<Int>(n);
-  Int* next = order.data();
-  if (units > 0) {
-    const auto joined = pattern<Int>::collect(units, [&](Int unit, const auto& add) {
-      for_members(unit, [&](Int member) {
-        for (const Int v : graph.neighbours(member)) {
-          if (unit_of[v] != no_node && unit_of[v] != unit) add(unit_of[v]);
-        }
-      });
-    });
-    const workspace<Int> unit_at = needed<Int>(units), position = needed<Int>(units);
-    const Int from_zero = 0, defaults[8] = {};
-    Int tree[4], parts = 1, error = 0;
-    using dissection =
-        void (*)(const Int*, Int*, Int*, const Int*, const Int*, Int*, Int*, const Int*, Int*, Int*, Int*);
-    layer_step<dissection>("ozr_pds_%smetis_nodend_tembrix_hvy", width_mark<Int>)(
-        &units, joined.row_start.data(), joined.col_index.data(), &from_zero, defaults, unit_at.data(),
-        position.data(), &from_zero, tree, &parts, &error);
-    fail_unless(error == 0, OZR_TEMBRIX_NO_MEMORY);
-    for (const Int unit : unit_at) for_members(unit, [&](Int member) { *next++ = member; });
-  }
-  for (Int v = 0; v < n; ++v) {
-    if (marked(v)) *next++ = v;
-  }
-  return order;
 }
 
 template <class Int>
@@ -215,8 +170,9 @@ class analyser {
       tied[k] = a.aids.partner && k + 1 < a.n && a.aids.partner[a.perm[k]] == a.perm[k + 1];
     }
 
-    supernode_plan<Int> plan = plan_supernodes<Int>(
-        {a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()}, a.leaves);
+    supernode_plan<Int> plan =
+        plan_supernodes<Int>({a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()},
+                             a.leaves, chosen_.several_processes);
     for (Int& column : plan.column_at) column = a.perm[column];
     set_order(std::move(plan.column_at));
     a.supernode_count = plan.count;

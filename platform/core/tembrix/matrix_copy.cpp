@@ -3,13 +3,16 @@
 namespace ozr_core::tembrix {
 
 template <class Int>
-matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given)
-    : given_entries_(ia[given.size()] - ia[0]), hermitian_(chosen.hermitian()) {
-  const int64_t size = chosen.block_size, base = ia[0], first_row = product_of(given.begin, size);
+matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given,
+                              ozr::range held)
+    : given_entries_(given.empty() ? 0 : ia[given.size()] - ia[0]), hermitian_(chosen.hermitian()) {
+  const int64_t size = chosen.block_size, base = chosen.zero_based ? 0 : 1,
+                first_row = product_of(held.begin, size);
   place_ = needed<Int>(product_of(given_entries_, product_of(size, size)), -1);
   // Calls visit(column, number of the given value) for a scalar row.
   const auto for_each_given = [&](int64_t row, const auto& visit) {
-    const int64_t block = row / size, r = row % size;
+    const int64_t block = held.begin + row / size - given.begin, r = row % size;
+    if (block < 0 || block >= given.size()) return;
     for (int64_t k = ia[block] - base; k < ia[block + 1] - base; ++k) {
       for (int64_t c = 0; c < size; ++c) {
         const int64_t column = (ja[k] - base) * size + c;
@@ -18,7 +21,7 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
       }
     }
   };
-  rows_ = pattern<Int>::collect(product_of(given.size(), size), product_of(chosen.n, size),
+  rows_ = pattern<Int>::collect(product_of(held.size(), size), product_of(chosen.n, size),
                                 [&](int64_t row, const auto& add) {
                                   if (!chosen.unsymmetric() || !chosen.matching) add(first_row + row);
                                   for_each_given(row, [&](int64_t column, int64_t) { add(column); });

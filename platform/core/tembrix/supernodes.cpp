@@ -108,9 +108,10 @@ constexpr int64_t node_number(int64_t leaves, int64_t level, int64_t index) {
 // Gives each leading group a node of such a tree, so that a group's ancestors lie in its node or above it.
 class tree_cutter {
  public:
-  tree_cutter(const group_tree& tree, int64_t leaves)
+  tree_cutter(const group_tree& tree, int64_t leaves, bool shared_nodes)
       : tree_(tree),
         leaves_(leaves),
+        shared_nodes_(shared_nodes),
         node_(needed<int64_t>(tree.leading, no_node)),
         first_child_(needed<int64_t>(tree.leading, no_node)),
         sibling_(needed<int64_t>(tree.leading)),
@@ -158,7 +159,8 @@ class tree_cutter {
     return two;
   }
 
-  // Takes heaviest roots into the node, which one thread works on alone, as long as evener halves repay that.
+  // Takes heaviest roots into the node, where they go slower than in the halves, as long as evener halves
+  // repay that.
   void cut(forest roots, int64_t level, int64_t index) {
     const int64_t node = node_number(leaves_, level, index);
     if (level == 0) {
@@ -166,14 +168,15 @@ class tree_cutter {
       return;
     }
     constexpr int most_branchings = 64;  // bounds the search on trees that have no good cut
-    const double threads_a_side = int64_t{1} << (level - 1);
+    // Those who share a node wait for each other, and are together about as fast as one side is.
+    const double speed_of_side = shared_nodes_ ? 1 : int64_t{1} << (level - 1);
     forest taken;
     halves best;
     double alone = 0, best_time = std::numeric_limits<double>::infinity();
     for (int branchings = 0;; branchings += roots.size() > 1) {
       halves two = halve(roots);
-      const double evenly = alone + (two.weight[0] + two.weight[1]) / 2 / threads_a_side;
-      const double time = alone + std::max(two.weight[0], two.weight[1]) / threads_a_side;
+      const double evenly = alone + (two.weight[0] + two.weight[1]) / 2 / speed_of_side;
+      const double time = alone + std::max(two.weight[0], two.weight[1]) / speed_of_side;
       if (time < best_time) {
         best_time = time;
         best = std::move(two);
@@ -196,6 +199,7 @@ class tree_cutter {
 
   const group_tree& tree_;
   int64_t leaves_;
+  bool shared_nodes_;
   workspace<int64_t> node_, first_child_, sibling_;
   workspace<double> weight_;  // of each subtree
 };
@@ -237,9 +241,9 @@ workspace<Int> map_of(const workspace<int64_t>& node_end, int64_t leaves) {
 }  // namespace
 
 template <class Int>
-supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves) {
+supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves, bool shared_nodes) {
   const group_tree groups = merge_columns(tree);
-  const tree_cutter cutter(groups, leaves);
+  const tree_cutter cutter(groups, leaves, shared_nodes);
   const int64_t root = 2 * leaves - 2;
   const auto node_of = [&](int64_t g) { return g < groups.leading ? cutter.node_of(g) : root; };
 
@@ -278,7 +282,7 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
   return plan;
 }
 
-template supernode_plan<int64_t> plan_supernodes(const column_tree<int64_t>&, int64_t);
-template supernode_plan<int32_t> plan_supernodes(const column_tree<int32_t>&, int64_t);
+template supernode_plan<int64_t> plan_supernodes(const column_tree<int64_t>&, int64_t, bool);
+template supernode_plan<int32_t> plan_supernodes(const column_tree<int32_t>&, int64_t, bool);
 
 }  // namespace ozr_core::tembrix

@@ -12,6 +12,7 @@
 #include "platform/core/tembrix/instance.h"
 #include "platform/core/tembrix/refinement.h"
 #include "platform/core/tembrix_cluster/assembled_road.h"
+#include "platform/core/tembrix_cluster/record_road.h"
 
 namespace ozr_core::tembrix {
 namespace {
@@ -84,8 +85,9 @@ int led_by_root(const communicator& ranks, const Lead& lead, const Serve& serve)
 template <class Int>
 struct cluster_solver : handle_owner {
   virtual void check(const communicator& ranks, const door_call<Int>& call) const = 0;
-  // These are collective. They answer 0 or that the result is not accurate, and throw all other errors.
-  virtual void analyse(const communicator& ranks, const door_call<Int>& call) = 0;
+  // These are collective, and throw errors. The first answers the road's factor record, if it has one, the
+  // others 0 or that the result is not accurate.
+  virtual pds_factor_record<Int>* analyse(const communicator& ranks, const door_call<Int>& call) = 0;
   virtual int factorise(const communicator& ranks, const door_call<Int>& call) = 0;
   virtual int solve(const communicator& ranks, const door_call<Int>& call) = 0;
 };
@@ -111,10 +113,12 @@ class cluster_solver_of final : public cluster_solver<Int> {
     require(call.steps().factorise || counts_[call.factor_number - 1]);
   }
 
-  // Picks the road.
-  void analyse(const communicator& ranks, const door_call<Int>& call) override {
-    require(chosen().marked_rows == 0 && !chosen().out_of_core);
-    road_ = analyse_assembled<T, Int>(ranks, chosen(), input_.rows, call);
+  // Picks the road. A matching needs the whole matrix in one place.
+  pds_factor_record<Int>* analyse(const communicator& ranks, const door_call<Int>& call) override {
+    road_ = input_.stays_spread && !chosen().matching
+                ? analyse_spread<T, Int>(ranks, chosen(), input_.rows.own, call)
+                : analyse_assembled<T, Int>(ranks, chosen(), input_.rows, call);
+    return road_->factor_record();
   }
 
   int factorise(const communicator& ranks, const door_call<Int>& call) override {
@@ -162,6 +166,9 @@ class cluster_solver_of final : public cluster_solver<Int> {
   int refine_together(const communicator& ranks, const door_call<Int>& call,
                       const solve_request<T>& request) {
     enum : int64_t { find_residual, find_correction };
+    const Int asked = call.control[control::refinement_limit];
+    if (asked > 0 && road_->refine(ranks, call.factor_number, request, asked))
+      call.control[control::refinement_steps] = asked;
     const ozr::operation op = matrix_operation(request.op);
     const double* const row_sums = road_->row_sums(ranks, call.factor_number, op);
     const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
@@ -241,7 +248,7 @@ void analyse(const communicator& ranks, pds_handle<Int>& handle, const door_call
       return new cluster_solver_of<T, Int>(ranks, input);
     }));
   });
-  made->analyse(ranks, call);
+  handle.factor = made->analyse(ranks, call);
   handle.owner = static_cast<handle_owner*>(made.release());
 }
 

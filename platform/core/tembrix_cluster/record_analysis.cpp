@@ -1,14 +1,14 @@
-// The layer makes the graph, the blocks, the order, the tree, the counts, the layout, the update lists and
-// the maps; the tables between these steps are made here, the same on every rank.
+// The layer makes the graph, the blocks, the tree, the counts, the layout, the update lists and the maps; the
+// tables between these steps are made here, the same on every rank.
 //
-// Supernodes are merged, cut and spread over the tree of ranges as on one process. That tree is cut from the
-// elimination tree, so no edge joins two ranges of which neither lies above the other, whatever the sizes of
-// the dissection's nodes are.
+// Rank 0 orders with the dissection of one process: by levels alone (my_metis_omp) the factor of a cube
+// costs 1.8 times the operations. Supernodes are merged, cut and spread over a tree of ranges as on one
+// process too. That tree is cut from the elimination tree, so no edge joins two ranges of which neither lies
+// above the other.
 #include "platform/core/tembrix_cluster/record_analysis.h"
 
 #include <algorithm>
-#include <bit>
-#include <numeric>
+#include <span>
 
 #include "common/tembrix/builds.h"
 #include "common/tembrix/preparation_steps.h"
@@ -18,12 +18,24 @@
 #include "common/tembrix/whole_pattern.h"
 #include "common/tembrix_cluster/level_storage.h"
 #include "common/tembrix_cluster/place_values.h"
+#include "platform/core/tembrix/pivot_order.h"
 #include "platform/core/tembrix/supernodes.h"
 #include "platform/core/tembrix_cluster/distribution.h"
 #include "platform/core/tembrix_cluster/road.h"
 
 namespace ozr_core::tembrix {
 namespace {
+
+template <class Int>
+struct sparse_graph {
+  int64_t n;
+  const Int *row_start, *col_index;
+
+  int64_t vertices() const { return n; }
+  std::span<const Int> neighbours(int64_t v) const {
+    return {col_index + row_start[v], col_index + row_start[v + 1]};
+  }
+};
 
 template <class Int>
 class record_analyser {
@@ -62,9 +74,8 @@ class record_analyser {
 
  private:
   // These steps hold no values, so the names of double precision serve.
-  template <class Step = record_step<Int>, class... Arguments>
-  void step(const char* name, Arguments... arguments) {
-    fail_unless(layer_step<Step>("ozr_cpds_%s%s", width_mark<Int>, name)(&r, arguments...) == 0,
+  void step(const char* name) {
+    fail_unless(layer_step<record_step<Int>>("ozr_cpds_%s%s", width_mark<Int>, name)(&r) == 0,
                 OZR_TEMBRIX_NO_MEMORY);
   }
 
@@ -94,9 +105,8 @@ class record_analyser {
   }
 
   void order() {
-    workspace<Int> node_sizes;
+    workspace<Int> row_at;
     together(ranks_, [&] {
-      node_sizes = needed<Int>(2 * leaves_);
       // The first work array also serves the single rows, when their values are sorted by columns.
       r.renew(r.supernode_words, std::max(rows_of(r).n + 1, 2 * n()));
       for (Int** field : {&r.work_array_2, &r.value_offsets, &r.work_array_4}) r.renew(*field, n() + 1);
@@ -105,18 +115,12 @@ class record_analyser {
       r.keep(r.vbsr_sym_blk_ptr, n() + 1);
       r.keep(r.vbsr_sym_blk_ind, countable<Int>(graph_.size() + r.trailing_size));
       r.keep(r.level_ranges, 4 * leaves_);
+      const sparse_graph<Int> graph{n(), r.graph_row_starts_copy, graph_.data()};
+      const auto marked = [&](Int v) { return marks_ && marks_[first_scalar(v)] == 1; };
+      row_at = ranks_.is_root() ? dissect(graph, workspace<Int>(), marked) : needed<Int>(n());
     });
-    step<distributed_ordering_step<Int>>("my_metis_omp", node_sizes.data());
-
-    // The step leaves each row's position. Marked rows go to the end, in ascending order.
-    Int* const row_at = r.work_array_2;
-    for (Int v = 0; v < n(); ++v) row_at[r.perm[v]] = v;
-    const auto marked = [&](Int v) { return marks_ && marks_[first_scalar(v)] == 1; };
-    Int* next = std::remove_if(row_at, row_at + n(), marked);
-    for (Int v = 0; v < n(); ++v) {
-      if (marked(v)) *next++ = v;
-    }
-    set_order(row_at);
+    ranks_.broadcast(row_at.data(), n());
+    set_order(row_at.data());
     write_pair(r.level_ranges, 0, {0, n() - 1});
     write_pair(r.level_ranges, leaves_, {});
   }
@@ -149,7 +153,7 @@ class record_analyser {
       sizes[k] = scalars(r.perm[k]);
     }
     supernode_plan<Int> plan = plan_supernodes<Int>(
-        {n(), leading(), r.tree_parent, r.column_counts, sizes.data(), tied.data()}, leaves_);
+        {n(), leading(), r.tree_parent, r.column_counts, sizes.data(), tied.data()}, leaves_, true);
     for (Int& column : plan.column_at) column = r.perm[column];
     set_order(plan.column_at.data());
     subtrees_ = std::move(plan.subtree_map);

@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
 #include "common/tembrix/one_based_ranges.h"
 #include "common/tembrix/preparation_steps.h"
@@ -27,9 +28,10 @@ template <class T, class Int>
 class record_road final : public cluster_road<T, Int> {
  public:
   // Exchanges nothing.
-  record_road(const communicator& ranks, const settings& chosen, const door_call<Int>& call, ozr::range own)
+  record_road(const communicator& ranks, const settings& chosen, const door_call<Int>& call, ozr::range given,
+              ozr::range own)
       : chosen_(chosen),
-        copy_(chosen, call.ia, call.ja, own),
+        copy_(chosen, call.ia, call.ja, given, own),
         first_row_(own.begin),
         factors_(chosen.factors_kept) {
     record_.take_rows(ranks, copy_.rows(), own.begin, chosen.n, chosen.unsymmetric());
@@ -56,50 +58,17 @@ class record_road final : public cluster_road<T, Int> {
 
   ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
     const level_groups<Int> groups = attach(ranks, call.factor_number);
-    kept_numbers& kept = factors_[call.factor_number - 1];
-    run_lengths room;
-    record_array<T> lower_room;
-    double largest = 0;
-    together(ranks, [&] {
-      take_values(call, kept);
-      for (const T value : kept.values) largest = std::max<double>(largest, std::abs(value));
-      room = prepare_storage(call.factor_number);
-    });
-    double everywhere = 0;
-    for (int rank = 0; rank < ranks.size(); ++rank)
-      everywhere = std::max(everywhere, ranks.value_of(rank, largest));
-    record_.pivot_threshold = threshold_for<T>(everywhere);
-    record_.message_level = call.message_level;
-    record_.phase = OZR_TEMBRIX_FACTORISE;
-    record_.solution = call.x;
-    words_[control::schur] = static_cast<Int>(chosen_.schur_mode);
-    words_[control::partial_solve] = words_[control::bad_pivots] = 0;
-    use(kept);
-
-    const int error = error_of([&] {
-      step("copy_a2l_value");
-      together(ranks, [&] {
-        if (chosen_.out_of_core) return;
-        release_array(record_, record_.value_storage);
-        record_.template renew<T>(record_.solve_work, room.upper);
-        lower_room = {record_, needed<T>(room.lower)};
-        record_.range_work = lower_room.data();
-      });
-      step("fct_omp_driver");
-      return OZR_TEMBRIX_SUCCESS;
-    });
+    const int error = error_of([&] { return make_factor(ranks, call), OZR_TEMBRIX_SUCCESS; });
     release_array(record_, record_.value_storage);
     release_array(record_, record_.solve_work);
-    record_.range_work = record_.solution = nullptr;
+    release_array(record_, record_.range_work);
     fail_unless(error == OZR_TEMBRIX_SUCCESS, error);
     return {words_[control::bad_pivots], words_[control::positive_pivots], words_[control::negative_pivots]};
   }
 
   void solve(const communicator& ranks, Int number, const solve_request<T>& request) override {
-    with_vectors(ranks, number, request, [&] {
-      check(
-          layer_step<record_step<Int>>("ozr_cpds_%s%ssolving", width_mark<Int>, precision_mark<T>)(&record_));
-    });
+    with_vectors(ranks, number, request,
+                 [&] { check(ozr::core::record_solvers<Int, real_of<T>>::distributed(&record_)); });
   }
 
   bool refine(const communicator& ranks, Int number, const solve_request<T>& request, Int steps) override {
@@ -133,7 +102,7 @@ class record_road final : public cluster_road<T, Int> {
     if (kept) return kept.data();
     workspace<double> sums;
     together(ranks, [&] { sums = needed<double>(chosen_.n, 0); });
-    own_rows(number).for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += std::abs(value); });
+    own_rows(number).for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += modulus(value); });
     ranks.sum_to(0, sums.data(), chosen_.n);
     kept = std::move(sums);
     return kept.data();
@@ -168,6 +137,36 @@ class record_road final : public cluster_road<T, Int> {
     words_[control::pivoting] = kept.pivoting;
     record_.row_interchanges = form_of(record_).kind != factor_kind::bunch_kaufman;
     record_.input_values = kept.values.data();
+  }
+
+  // Leaves its work arrays in the record.
+  void make_factor(const communicator& ranks, const door_call<Int>& call) {
+    kept_numbers& kept = factors_[call.factor_number - 1];
+    run_lengths room;
+    together(ranks, [&] {
+      take_values(call, kept);
+      room = prepare_storage(call.factor_number);
+    });
+    double own_largest = 0, largest = 0;
+    for (const T value : kept.values) own_largest = std::max(own_largest, modulus(value));
+    for (int rank = 0; rank < ranks.size(); ++rank)
+      largest = std::max(largest, ranks.value_of(rank, own_largest));
+    record_.pivot_threshold = threshold_for<T>(largest);
+    record_.message_level = call.message_level;
+    record_.phase = OZR_TEMBRIX_FACTORISE;
+    record_.solution = call.x;
+    words_[control::schur] = static_cast<Int>(chosen_.schur_mode);
+    words_[control::partial_solve] = words_[control::bad_pivots] = 0;
+    use(kept);
+
+    step("copy_a2l_value");
+    together(ranks, [&] {
+      if (chosen_.out_of_core) return;
+      release_array(record_, record_.value_storage);
+      record_.template renew<T>(record_.range_work, room.lower);
+      record_.template renew<T>(record_.solve_work, room.upper);
+    });
+    step("fct_omp_driver");
   }
 
   sparse_matrix<T, Int> own_rows(Int number) const {
@@ -262,29 +261,32 @@ class record_road final : public cluster_road<T, Int> {
   std::optional<value_file> files_[2];
 };
 
+// The ranks' rows must cover the matrix: those that nobody gives go with the next that are given, or to the
+// last rank.
+ozr::range rows_to_hold(const communicator& ranks, ozr::range given, int64_t n) {
+  ozr::range own;
+  for (int rank = 0; rank < ranks.size(); ++rank) {
+    const int64_t end = ranks.value_of(rank, given.empty() ? 0 : given.end);
+    if (rank <= ranks.rank()) own = {own.end, rank == ranks.size() - 1 ? n : std::max(own.end, end)};
+  }
+  return own;
+}
+
 }  // namespace
 
 template <class T, class Int>
-std::unique_ptr<cluster_road<T, Int>> take_record_road(const communicator& ranks, const settings& chosen,
-                                                       const door_call<Int>& call, ozr::range own) {
-  // A rank without rows stands behind those of the ranks before it.
-  int64_t before = 0;
-  for (int rank = 0; rank < ranks.size(); ++rank) {
-    const int64_t rows = ranks.value_of(rank, own.size());
-    if (rank < ranks.rank()) before += rows;
-  }
+std::unique_ptr<cluster_road<T, Int>> analyse_spread(const communicator& ranks, const settings& chosen,
+                                                     ozr::range given, const door_call<Int>& call) {
+  const ozr::range own = rows_to_hold(ranks, given, chosen.n);
   std::unique_ptr<record_road<T, Int>> road;
-  together(ranks, [&] {
-    road =
-        std::make_unique<record_road<T, Int>>(ranks, chosen, call, ozr::range{before, before + own.size()});
-  });
+  together(ranks, [&] { road = std::make_unique<record_road<T, Int>>(ranks, chosen, call, given, own); });
   road->analyse(ranks, call.perm);
   return road;
 }
 
-#define OZR_INSTANTIATE(mark, field, Int, T)                                                               \
-  template std::unique_ptr<cluster_road<T, Int>> take_record_road<T>(const communicator&, const settings&, \
-                                                                     const door_call<Int>&, ozr::range);
+#define OZR_INSTANTIATE(mark, field, Int, T)                                                             \
+  template std::unique_ptr<cluster_road<T, Int>> analyse_spread<T>(const communicator&, const settings&, \
+                                                                   ozr::range, const door_call<Int>&);
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
 
 }  // namespace ozr_core::tembrix

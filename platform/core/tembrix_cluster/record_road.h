@@ -9,9 +9,9 @@
 
 namespace ozr_core::tembrix {
 
-// Analyses. `own` is empty for a rank without rows.
+// `given` are the rows that this rank gives.
 template <class T, class Int>
-std::unique_ptr<cluster_road<T, Int>> take_record_road(const communicator& ranks, const settings& chosen,
-                                                       const door_call<Int>& call, ozr::range own);
+std::unique_ptr<cluster_road<T, Int>> analyse_spread(const communicator& ranks, const settings& chosen,
+                                                     ozr::range given, const door_call<Int>& call);
 
 }  // namespace ozr_core::tembrix
