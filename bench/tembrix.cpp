@@ -3,6 +3,8 @@
 
 #include "bench/grid_systems.h"
 #include "ozr/service.h"
+#include "platform/core/tembrix/instance.h"
+#include "platform/core/test_hooks.h"
 #include "platform/wvt/test_hooks.h"
 
 namespace {
@@ -17,6 +19,11 @@ class solver {
   bool analyse() { return call(OZR_TEMBRIX_ANALYSE); }
   bool factorise() { return call(OZR_TEMBRIX_FACTORISE); }
   bool solve(double* x) { return call(OZR_TEMBRIX_SOLVE, x); }
+
+  std::int64_t factor_bytes() const {
+    return static_cast<ozr_core::tembrix::handle_owner*>(handle_[0])->factor_bytes();
+  }
+  void go_out_of_core() { control_[OZR_TEMBRIX_OUT_OF_CORE] = 2; }
 
  private:
   bool call(std::int64_t phase, double* x = nullptr) {
@@ -43,10 +50,23 @@ struct solver_on_one_core : solver {
   }
 };
 
+// With windows of a quarter of the factor, whose size a factorisation in memory tells.
+struct solver_out_of_core : solver_on_one_core {
+  using solver_on_one_core::solver_on_one_core;
+  bool analyse() {
+    if (!solver::analyse() || !solver::factorise()) return false;
+    const ozr_core::tuned_answer windows("panel window bytes", factor_bytes() / 4);
+    go_out_of_core();
+    return solver::analyse();
+  }
+};
+
 const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver>(direct_step::cholesky) && measure_direct<solver>(direct_step::lu) &&
                    measure_direct<solver_on_one_core>(direct_step::cholesky, "_one_core") &&
-                   measure_direct<solver_on_one_core>(direct_step::lu, "_one_core");
+                   measure_direct<solver_on_one_core>(direct_step::lu, "_one_core") &&
+                   measure_direct<solver_out_of_core>(direct_step::cholesky, "_out_of_core") &&
+                   measure_direct<solver_out_of_core>(direct_step::lu, "_out_of_core");
 
 struct budget_of_one {
   int before = ozr_serv_set_num_threads_local(1);

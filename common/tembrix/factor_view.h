@@ -23,6 +23,7 @@ struct supernode_range {
   std::int64_t last = 0;
 
   constexpr bool empty() const { return last < first; }
+  constexpr bool contains(std::int64_t s) const { return first <= s && s <= last; }
   friend constexpr bool operator==(const supernode_range&, const supernode_range&) = default;
   // Those in both.
   friend constexpr supernode_range operator&(supernode_range a, supernode_range b) {

@@ -44,11 +44,13 @@ struct panel_bounds {
   template <class Int>
   static panel_bounds of(const factor_shape<Int>& shape) {
     panel_bounds most;
-    for (std::int64_t s = 1; s <= shape.supernodes; ++s) {
-      const panel_shape<Int> p = shape.shape(s);
-      most = {p.first_block + p.blocks - 1, std::max(most.width, p.width), std::max(most.height, p.height)};
-    }
+    for (std::int64_t s = 1; s <= shape.supernodes; ++s) most.include(shape.shape(s));
     return most;
+  }
+  template <class Int>
+  void include(const panel_shape<Int>& p) {
+    *this = {std::max(blocks, p.first_block + p.blocks - 1), std::max(width, p.width),
+             std::max(height, p.height)};
   }
 };
 
@@ -83,12 +85,20 @@ class supernode_worker {
     for_each_entry(map, form_, target_, offsets_.data(), [](const placed_entry<T>& entry) { entry.store(); });
   }
 
-  // Stores the matrix's diagonal, as it is given, at the target's rows.
-  void copy_given_diagonal(const entry_map<T, Int>& map, T* diagonal) const {
+  // Calls visit(entry, row, column) for the entries of the matrix that go to the target's panel of L.
+  template <class Visit>
+  void for_each_entry_of_lower(const entry_map<T, Int>& map, const Visit& visit) const {
     const T* const end = target_.diagonal + target_.height * target_.width;
     for_each_entry(map, form_, target_, offsets_.data(), [&](const placed_entry<T>& entry) {
       if (std::less<>()(entry.to, target_.diagonal) || !std::less<>()(entry.to, end)) return;  // in U
       const auto [column, row] = std::div(entry.to - target_.diagonal, target_.height);
+      visit(entry, row, column);
+    });
+  }
+
+  // Stores the matrix's diagonal, as it is given, at the target's rows.
+  void copy_given_diagonal(const entry_map<T, Int>& map, T* diagonal) const {
+    for_each_entry_of_lower(map, [&](const placed_entry<T>& entry, std::int64_t row, std::int64_t column) {
       for (std::int64_t i = 0; row == column && i < entry.rows; ++i)
         diagonal[target_.first_row + row + i] = entry.given(i, i);
     });

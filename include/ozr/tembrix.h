@@ -111,9 +111,13 @@ enum ozr_tembrix_error {
   OZR_TEMBRIX_SINGULAR = -4,     /* not positive definite, or no matching exists */
   OZR_TEMBRIX_NOT_ACCURATE = -5, /* x is the best that was found; the factor stays */
   OZR_TEMBRIX_NOT_A_NUMBER = -13,
-  OZR_TEMBRIX_FILE_NOT_CREATED = -61,
+  OZR_TEMBRIX_FILE_NOT_CREATED = -61, /* or the disk has no room for all of it: the analysis reserves that */
   OZR_TEMBRIX_FILE_NOT_READ = -62,
-  OZR_TEMBRIX_FILE_NOT_WRITTEN = -63 /* -64 to -67: the file's panels and windows don't fit the factor */
+  OZR_TEMBRIX_FILE_NOT_WRITTEN = -63,
+  /* The file's panels and windows don't fit the factor. */
+  OZR_TEMBRIX_PANEL_NOT_WRITTEN = -64,
+  OZR_TEMBRIX_PANEL_MISMATCH = -65,
+  OZR_TEMBRIX_WINDOW_TOO_SMALL = -66
 };
 
 OZR_API void ozr_pds_tembrix(void* handle, const int64_t* factors_kept, const int64_t* factor_number,

@@ -2,10 +2,12 @@
 // call before it changes anything, picks the road for each factorisation and solve, and measures what comes
 // back.
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "common/tembrix/builds.h"
 #include "platform/core/tembrix/instance.h"
+#include "platform/core/tembrix/ooc/road.h"
 #include "platform/core/tembrix/refinement.h"
 
 namespace ozr_core::tembrix {
@@ -23,8 +25,11 @@ template <class T, class Int>
 class solver_of final : public solver<Int> {
  public:
   solver_of(const settings& chosen, const door_call<Int>& call)
-      : problem_(chosen, call.ia, call.ja, static_cast<const T*>(call.a), call.perm, leaves_for_machine()),
-        factors_(chosen.factors_kept) {}
+      : problem_(chosen, call.ia, call.ja, static_cast<const T*>(call.a), call.perm,
+                 chosen.out_of_core ? 1 : leaves_for_machine()),
+        factors_(chosen.factors_kept) {
+    if (chosen.out_of_core) out_of_core_ = std::make_unique<out_of_core_road<T, Int>>(problem_);
+  }
 
   void check(const door_call<Int>& call) const override {
     call.check_against(problem_.chosen);
@@ -35,7 +40,12 @@ class solver_of final : public solver<Int> {
   int factorise(const door_call<Int>& call) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
-    factorise_in_core(problem_, kept, static_cast<T*>(call.x));
+    if (out_of_core_) {
+      out_of_core_->factorise(kept, call.steps().solve ? request_of(call) : solve_request<T>{},
+                              call.message_level);
+    } else {
+      factorise_in_core(problem_, kept, static_cast<T*>(call.x));
+    }
     kept.ready = true;
     report_pivots(problem_.chosen, kept.counts, call.control);
     return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
@@ -43,13 +53,7 @@ class solver_of final : public solver<Int> {
 
   int solve(const door_call<Int>& call) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
-    T* const b = static_cast<T*>(call.b);
-    const solve_request<T> request{call.nrhs,
-                                   b,
-                                   static_cast<T*>(call.x),
-                                   call.control[control::solve_op],
-                                   call.steps().stage,
-                                   call.partial_mode(problem_.chosen)};
+    const solve_request<T> request = request_of(call);
     call.control[control::refinement_steps] = 0;
     if (request.columns == 0) return OZR_TEMBRIX_SUCCESS;
     const int64_t values = product_of(problem_.order(), request.columns);
@@ -57,7 +61,7 @@ class solver_of final : public solver<Int> {
     solve_once(kept, request);
     const int error =
         request.is_whole() ? refined(kept, request, call.control) : unmeasured(kept.counts.replaced);
-    if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, b);
+    if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
     return error;
   }
 
@@ -68,9 +72,18 @@ class solver_of final : public solver<Int> {
   }
 
  private:
+  solve_request<T> request_of(const door_call<Int>& call) const {
+    return {call.nrhs,
+            static_cast<const T*>(call.b),
+            static_cast<T*>(call.x),
+            call.control[control::solve_op],
+            call.steps().stage,
+            call.partial_mode(problem_.chosen)};
+  }
+
   // Picks the road.
   void solve_once(const kept_factor<T, Int>& kept, const solve_request<T>& request) const {
-    solve_in_core(problem_, kept, request);
+    out_of_core_ ? out_of_core_->solve(kept, request) : solve_in_core(problem_, kept, request);
   }
 
   int refined(kept_factor<T, Int>& kept, const solve_request<T>& request, Int* control) const {
@@ -86,6 +99,7 @@ class solver_of final : public solver<Int> {
 
   problem<T, Int> problem_;
   std::vector<kept_factor<T, Int>> factors_;
+  std::unique_ptr<out_of_core_road<T, Int>> out_of_core_;  // null in core
 };
 
 template <class Int>

@@ -114,12 +114,10 @@ void problem<T, Int>::make_room(kept_factor<T, Int>& kept) const {
 }
 
 template <class T, class Int>
-factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
-                                                    const workspace<T>& by_blocks) const {
+factor_arguments<T, Int> problem<T, Int>::tables() const {
   const analysis<Int>& s = structure;
   factor_arguments<T, Int> given;
   given.order = static_cast<Int>(s.n);
-  given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
   given.entry_start = s.entry_start.data();
   given.entry_target = s.entry_target.data();
   given.entry_value = s.entry_value.data();
@@ -152,6 +150,14 @@ factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
 
   given.unsymmetric = chosen.unsymmetric();
   given.pivoting = chosen.definite() ? 0 : 2;
+  return given;
+}
+
+template <class T, class Int>
+factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
+                                                    const workspace<T>& by_blocks) const {
+  factor_arguments<T, Int> given = tables();
+  given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
   given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
   given.conjugation_sign = kept.form.sign();
   if (!chosen.definite()) given.pivot_threshold = pivot_threshold(kept);

@@ -65,6 +65,8 @@ struct problem {
   workspace<T> values_by_blocks(const kept_factor<T, Int>& kept) const;
   // Gives the number its arrays in memory, unless it has them.
   void make_room(kept_factor<T, Int>& kept) const;
+  // What the analysis alone says of a launcher's arguments.
+  factor_arguments<T, Int> tables() const;
   // All that analysis and factor say of a launcher's arguments: not the flags, error word and Schur block.
   factor_arguments<T, Int> arguments(kept_factor<T, Int>& kept, const workspace<T>& by_blocks) const;
 
