@@ -28,7 +28,7 @@ void copy(transpose trans, std::int64_t rows, std::int64_t columns, E alpha, con
           E* to, std::int64_t ld_to) {
   const auto scaled = [alpha](E element) {
     if constexpr (std::is_floating_point_v<E>) {
-      return alpha * element;
+      return alpha == 0 ? E(0) : alpha * element;
     } else {
       return element;
     }
@@ -167,6 +167,7 @@ template <class F, class E, class C>
 void compute(char transa, char transb, std::int64_t m, std::int64_t n, std::int64_t k, C alpha, const void* a,
              std::int64_t lda, const void* b, std::int64_t ldb, C beta, C* c, std::int64_t ldc) {
   const operand<E> left(transa, a, lda, m), right(transb, b, ldb, k);
+  if (alpha == 0) k = std::min<std::int64_t>(k, 0);  // not even a NaN of the operands counts
   if (!needs_blocks(left, right, m, n, k)) {
     return gemm(left.trans, right.trans, m, n, k, alpha, left.data, left.ld, right.data, right.ld, beta, c,
                 ldc);

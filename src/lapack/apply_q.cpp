@@ -11,65 +11,13 @@
 #include <algorithm>
 
 #include "common/core/lapack.h"
-#include "common/share.h"
+#include "common/lapack/q_application.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
 namespace ozr::lapack {
 namespace {
-
-using core::q_form;
-
-template <class T>
-struct application {
-  q_form form;
-  side where;
-  bool plain;  // Q, not its transpose
-  std::int64_t m, n, k;
-  const T* a;
-  std::int64_t lda;
-  const T* tau;
-  T* c;
-  std::int64_t ldc;
-
-  std::int64_t order() const { return where == side::left ? m : n; }
-  std::int64_t lines() const { return where == side::left ? n : m; }  // of C, each transformed on its own
-
-  bool is_valid() const {
-    const std::int64_t vectors = core::is_rowwise(form) ? k : order();
-    return std::min({m, n, k}) >= 0 && k <= order() && lda >= std::max<std::int64_t>(vectors, 1) &&
-           ldc >= std::max<std::int64_t>(m, 1);
-  }
-
-  // Reflector i reaches as far as the factorisation had got: up to the last line of Q, or from the first one
-  // on.
-  std::int64_t first_line(range block) const { return core::is_backward(form) ? 0 : block.begin; }
-  std::int64_t length(range block) const {
-    return core::is_backward(form) ? order() - k + block.end : order() - block.begin;
-  }
-  const T* vectors(range block) const {
-    const std::int64_t row = core::is_rowwise(form) ? block.begin : first_line(block);
-    const std::int64_t column = core::is_rowwise(form) ? first_line(block) : block.begin;
-    return a + row + column * lda;
-  }
-
-  void make_factor(range block, T* t, std::int64_t ldt) const {
-    core::larft(form, length(block), block.size(), vectors(block), lda, tau + block.begin, t, ldt);
-  }
-
-  // Applies a block to some lines of C. The work array holds an element for each line and reflector.
-  void apply(range block, const T* t, std::int64_t ldt, range chunk, T* work) const {
-    const bool left = where == side::left;
-    const std::int64_t row = left ? first_line(block) : chunk.begin,
-                       column = left ? chunk.begin : first_line(block);
-    // Row by row the vectors are stored conjugated, which turns the operation round.
-    const transpose other = is_complex<T> ? transpose::conjugate : transpose::yes;
-    const transpose trans = plain != core::is_rowwise(form) ? transpose::no : other;
-    core::larfb(where, trans, form, left ? length(block) : chunk.size(), left ? chunk.size() : length(block),
-                block.size(), vectors(block), lda, t, ldt, c + row + column * ldc, ldc, work, chunk.size());
-  }
-};
 
 template <class T>
 void apply_by_blocks(const application<T>& q, std::int64_t nb, std::int64_t threads, T* factors, T* work) {
@@ -80,15 +28,11 @@ void apply_by_blocks(const application<T>& q, std::int64_t nb, std::int64_t thre
   parallel_pieces(threads, blocks,
                   [&](std::int64_t number) { q.make_factor(block(number), factors + number * nb * nb, nb); });
 
-  // QR and RQ factorisations leave Q = H1 H2 ... Hk: for Q C the last block comes first. The other forms have
-  // it the other way round, and so have products from the right and transposed ones.
-  const bool ascending =
-      ((q.where == side::left) == q.plain) != (q.form == q_form::qr || q.form == q_form::rq);
   const std::int64_t chunks = std::min((q.lines() - 1) / nb + 1, 3 * threads);
   parallel_pieces(threads, chunks, [&](std::int64_t number) {
     const range chunk = share(number, chunks, q.lines());
     for (std::int64_t step = 0; step < blocks; ++step) {
-      const std::int64_t b = ascending ? step : blocks - 1 - step;
+      const std::int64_t b = q.is_ascending() ? step : blocks - 1 - step;
       q.apply(block(b), factors + b * nb * nb, nb, chunk, work + chunk.begin * nb);
     }
   });
@@ -106,7 +50,7 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   const auto sequential = [&](T* array, std::int64_t length) {
     return core::apply_q(form, side_letter, trans_letter, m, n, k, a, lda, tau, c, ldc, array, length);
   };
-  if (threads == 1 || !q.is_valid()) return sequential(work, lwork);
+  if (threads == 1 || q.invalid_argument() != 0) return sequential(work, lwork);
 
   constexpr const char* endings[] = {"MQR", "MLQ", "MQL", "MRQ"};
   const core::routine_name<T> name(is_complex<T> ? "UN" : "OR", endings[static_cast<int>(form)]);

@@ -65,13 +65,12 @@ std::int64_t generate_q(std::int64_t m, std::int64_t n, std::int64_t k, T* a, st
     return core::generate_q(core::q_form::qr, m, n, k, a, lda, tau, array, length);
   };
   const std::int64_t threads = thread_budget();
-  if (threads == 1) return sequential(work, lwork);
+  const bool valid = 0 <= k && k <= n && n <= m && lda >= m;
+  if (threads == 1 || !valid) return sequential(work, lwork);
   if (n == 0) {
     *work = T(1);
     return 0;
   }
-  const bool valid = 0 <= k && k <= n && n <= m && lda >= m;
-  if (!valid) return sequential(work, lwork);
 
   work_array<T> array(work, lwork);
   constexpr std::int64_t small = 50;  // callers of small problems bring n elements, whatever they say

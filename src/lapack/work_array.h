@@ -25,11 +25,8 @@ class work_array {
   // Whether the caller only asks for the best length.
   bool is_query() const { return length_ == -1; }
 
-  // Stores the best length in the real part of the first element.
-  void tell(std::int64_t length) const {
-    using R = real_of<T>;
-    reinterpret_cast<R&>(*work_) = core::round_up<R>(length);
-  }
+  // Stores the best length in the first element.
+  void tell(std::int64_t length) const { *work_ = T(core::round_up<real_of<T>>(length)); }
 
   // The caller's array when it is long enough, else one that lives as long as this object; null without
   // memory.

@@ -73,6 +73,21 @@ TEST(Gemm, LargeBlocksAddUpTheirSlices) {
   }
 }
 
+TYPED_TEST(Gemm, Alpha0ReadsNoOperand) {
+  using T = TypeParam;
+  using E = entries<T>;
+  for (const std::int64_t n : {5, 40, 300}) {
+    const matrix<T> a(n, n, not_a_number<T>()), before = whole_matrix<T>(n, n, 1);
+    matrix<T> c = before;
+    const T zero = 0, minus = -1;
+    call(E::gemm, 'N', 'N', n, n, n, zero, a.data(), a.ld, a.data(), a.ld, minus, c.data(), c.ld);
+    call(E::symm, 'L', 'U', n, n, zero, a.data(), a.ld, a.data(), a.ld, minus, c.data(), c.ld);
+    call(E::gemmt, 'L', 'N', 'T', n, n, zero, a.data(), a.ld, a.data(), a.ld, minus, c.data(), c.ld);
+    call(E::syrk, 'L', 'N', n, n, zero, a.data(), a.ld, minus, c.data(), c.ld);
+    EXPECT_TRUE(close(c.values, before.values, 0)) << "order " << n;
+  }
+}
+
 TYPED_TEST(Gemm, EmptySizesScaleOrDoNothing) {
   using T = TypeParam;
   check('N', 'N', {90, 80, 0}, T(1), T(3), whole_matrix<T>(90, 80, 3));

@@ -140,6 +140,21 @@ void check_integers(get_size_function* get_size, Pack* pack, Compute* compute) {
   }
 }
 
+TEST(Packed, Alpha0ReadsNoOperand) {
+  const std::int64_t n = 9;
+  const std::vector<ozr_bf16> nans(n * n, 0x7fc0);
+  for (const int version : {1, 2}) {
+    const ozr_core::tuned_answer kernels("bf16 kernel version", version);
+    const budget_scope scope(1);
+    std::vector<char> packed(ozr_blas_gemm_bf16bf16f32_pack_get_size("A", &n, &n, &n));
+    call(ozr_blas_gemm_bf16bf16f32_pack, 'A', 'N', n, n, n, nans.data(), n, packed.data());
+    std::vector<float> c(n * n, 7);
+    call(ozr_blas_gemm_bf16bf16f32_compute, 'P', 'N', n, n, n, 0.f, packed.data(), n, nans.data(), n, 2.f,
+         c.data(), n);
+    EXPECT_EQ(c, std::vector<float>(n * n, 14));
+  }
+}
+
 TEST(Packed, LowPrecisionGivesTheSameAsWithoutPacking) {
   check_integers<std::int16_t, std::int16_t>(ozr_blas_gemm_s16s16s32_pack_get_size,
                                              ozr_blas_gemm_s16s16s32_pack, ozr_blas_gemm_s16s16s32_compute);

@@ -11,12 +11,14 @@ namespace {
 using namespace ozr::test;
 
 // Other cores have these, and their arguments are those cores' matter.
-#define OZR_WITHOUT_MEANING(X)                                                                     \
-  X(ssbrdbm)                                                                                       \
-  X(dsbrdbm)                                                                                       \
-  X(chbrdbm)                                                                                       \
-  X(zhbrdbm) X(slasr3_csd) X(dlasr3_csd) X(slaeh2) X(dlaeh2) X(claeh2) X(zlaeh2) X(cgghrd_applycr) \
-      X(zgghrd_applycr) X(chgeqz_applycr) X(zhgeqz_applycr)
+#define OZR_WITHOUT_MEANING(X)                                                              \
+  X(ssbrdbm)                                                                                \
+  X(dsbrdbm)                                                                                \
+  X(chbrdbm)                                                                                \
+  X(zhbrdbm)                                                                                \
+  X(slasr3_csd)                                                                             \
+  X(dlasr3_csd) X(slaeh2) X(dlaeh2) X(claeh2) X(zlaeh2) X(cgghrd_applycr) X(zgghrd_applycr) \
+      X(chgeqz_applycr) X(zhgeqz_applycr)
 #define OZR_DECLARE(name) extern "C" void ozr_lapack_##name();
 OZR_WITHOUT_MEANING(OZR_DECLARE)
 
@@ -133,10 +135,18 @@ TYPED_TEST(WithoutPivots, CompactFormsHaveQr) {
   std::vector<matrix<T>> originals;
   for (unsigned seed = 0; seed < 11; ++seed) originals.push_back(random_matrix<T>(n, n, seed));
   originals[3].for_each([](auto i, auto j, T& element) { element = T(i == j); });  // nothing to do
+  // The squares of some of them vanish or overflow.
+  const auto size = [](std::size_t i) {
+    return std::ldexp(ozr::real_of<T>(1),
+                      (int(i % 3) - 1) * std::numeric_limits<ozr::real_of<T>>::max_exponent * 3 / 4);
+  };
+  std::vector<matrix<T>> given = originals;
+  for (std::size_t i = 0; i < given.size(); ++i)
+    given[i].for_each([&](auto, auto, T& element) { element *= size(i); });
   for (const std::int32_t layout : {101, 102}) {
     std::vector<std::vector<T>> scalars(originals.size(), std::vector<T>(n));
-    const auto factors =
-        in_compact_form(layout, originals, [&](T* a, std::int32_t format, std::int64_t nm, auto* info) {
+    auto factors =
+        in_compact_form(layout, given, [&](T* a, std::int32_t format, std::int64_t nm, auto* info) {
           std::vector<T> tau(n * (nm + 64));
           std::vector<T*> unpacked;
           for (std::vector<T>& of_one : scalars) unpacked.push_back(of_one.data());
@@ -144,7 +154,10 @@ TYPED_TEST(WithoutPivots, CompactFormsHaveQr) {
           entries<T>::geqrf_compact(layout, n, n, a, n, tau.data(), &work, 1, info, format, nm);
           entries<T>::geunpack(102, n, 1, unpacked.data(), n, tau.data(), n, format, nm);
         });
-    for (std::size_t i = 0; i < originals.size(); ++i) expect_qr(originals[i], factors[i], scalars[i]);
+    for (std::size_t i = 0; i < originals.size(); ++i) {
+      factors[i].for_each([&](auto row, auto column, T& element) { element /= row <= column ? size(i) : 1; });
+      expect_qr(originals[i], factors[i], scalars[i]);
+    }
   }
 }
 

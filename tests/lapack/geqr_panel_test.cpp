@@ -1,5 +1,7 @@
 #include "src/lapack/geqr_panel.h"
 
+#include <array>
+
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
 #include "tests/lapack/reflections.h"
@@ -73,6 +75,38 @@ TYPED_TEST(Panel, ColumnsOfAllSizesHaveReflectors) {
   }
 }
 
+// The squares of the first column are in range, its products with the second are not. Powers of two scale
+// exactly.
+TYPED_TEST(Panel, ColumnsOfDifferentSizesHaveTheFactorsOfOrdinaryOnes) {
+  using T = TypeParam;
+  const int range = limits<T>::max_exponent;
+  for (const auto& exponents :
+       {std::array{range * 3 / 8, range * 3 / 4}, {-range * 3 / 8, -range * 13 / 16}}) {
+    const auto scale = [&](auto j) { return std::ldexp(ozr::real_of<T>(1), exponents[j]); };
+    const matrix<T> original = random_matrix<T>(9, 2, 1);
+    matrix<T> a = original;
+    a.for_each([&](auto, auto j, T& element) { element *= scale(j); });
+    std::vector<T> tau(2), work(2);
+    call(entries<T>::geqrf_pfnr, 9, 2, a.data(), a.ld, tau.data(), work.data());
+    a.for_each([&](auto i, auto j, T& element) { element /= i <= j ? scale(j) : 1; });
+    expect_qr(original, a, tau);
+  }
+}
+
+// Large enough for slices.
+TYPED_TEST(Panel, ByItsExportedName) {
+  using T = TypeParam;
+  const budget_scope scope(3);
+  const matrix<T> original = random_matrix<T>(20000, 12, 1);
+  matrix<T> a = original, t(12, 12);
+  std::vector<T> tau(12), work(2 * 12);
+  std::int64_t info = -1;
+  call(entries<T>::geqrf_pf, 20000, 12, a.data(), a.ld, tau.data(), t.data(), t.ld, work.data(), usual<T>,
+       &info);
+  EXPECT_EQ(info, 0);
+  expect_qr(original, a, tau);
+}
+
 TYPED_TEST(Panel, WithoutTOnOneThread) {
   using T = TypeParam;
   for (const shape s : {shape{50, 20}, {20, 20}, {20, 50}, {1, 3}, {7, 1}}) {
@@ -131,6 +165,9 @@ TYPED_TEST(Panel, LqAndQlCheckSizesAndTellALength) {
     EXPECT_EQ(work, T(routine == entries<T>::geqlf_pf ? 160 : ozr::is_complex<T> ? 100 : 80));
     work = T(0);
   }
+  work = make<T>(7, 7);
+  call(entries<T>::geqlf_pf, 10, 20, none, 10, none, none, 1, &work, -1, &info);
+  EXPECT_EQ(work, T(160));
 }
 
 }  // namespace

@@ -63,6 +63,20 @@ TYPED_TEST(Geqrf, FactorsFitOnEveryRoad) {
   }
 }
 
+TYPED_TEST(Geqrf, ByItsExportedName) {
+  using T = TypeParam;
+  const matrix<T> original = random_matrix<T>(120, 100, 1);
+  matrix<T> a = original;
+  std::vector<T> tau(100), work(100, make<T>(7, 7));
+  std::int64_t info = -1;
+  for (const std::int64_t length : {-1, 100}) {
+    call(entries<T>::geqrf, 120, 100, a.data(), a.ld, tau.data(), work.data(), length, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(std::imag(work[0]), 0);
+  }
+  expect_qr(original, a, tau);
+}
+
 TYPED_TEST(Geqrf, DoesWithoutMemory) {
   for (const qr_sizes& road : roads) {
     for_each_refused_allocation([&] { expect_factors<TypeParam>({100, 100}, road, room::least); });

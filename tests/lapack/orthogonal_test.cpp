@@ -5,6 +5,7 @@
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
 #include "tests/support/failures.h"
+#include "tests/support/fenced.h"
 
 namespace {
 
@@ -101,6 +102,43 @@ TYPED_TEST(Orthogonal, AppliedByBlocksGivesWhatOneThreadGets) {
   }
 }
 
+// Against each I - tau v v^H written out.
+TYPED_TEST(Orthogonal, NoRoadWritesTheReflectors) {
+  using T = TypeParam;
+  constexpr std::int64_t m = 45;
+  for (int form = 0; form < 4; ++form) {
+    for (const auto& [n, k] : {std::pair<std::int64_t, std::int64_t>{1, 5}, {3, 7}, {140, 30}, {140, 45}}) {
+      const reflectors<T> q(form, m, k);
+      const fenced<T> a(q.a.values, fence::behind);
+      a.make_read_only();
+      const matrix<T> original = random_matrix<T>(m, n, 2);
+      matrix<T> expected = original;
+      for (std::int64_t step = 0; step < k; ++step) {
+        const std::int64_t i = form == 0 || form == 3 ? k - 1 - step : step,
+                           head = backward[form] ? m - k + i : i;
+        matrix<T> v(m, 1), products(1, n);
+        v.for_each([&](auto place, auto, T& element) {
+          const T stored = rowwise[form] ? ozr::conjugate(q.a(i, place)) : q.a(place, i);
+          element = place == head ? T(1) : stored == stored ? stored : T(0);
+        });
+        add_product(T(1), op('C', v), expected, T(0), products);
+        add_product(-q.tau[i], v, products, T(1), expected);
+      }
+      for (const int budget : {1, 8}) {
+        const budget_scope scope(budget);
+        matrix<T> c = original;
+        std::vector<T> work(n);
+        std::int64_t info = -1;
+        call(entries<T>::apply_q[form], 'L', 'N', m, n, k, a.data(), q.a.ld, q.tau.data(), c.data(), c.ld,
+             work.data(), n, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_TRUE(close(c.values, expected.values, tolerance<T>(m, 4)))
+            << form_names[form] << " " << n << " columns, budget " << budget;
+      }
+    }
+  }
+}
+
 // Q of order m, and the first n columns of it.
 template <class T>
 void expect_columns_of_q(const sizes s, bool full_work) {
@@ -142,6 +180,23 @@ TYPED_TEST(Orthogonal, GeneratedIsTheIdentityMultipliedByQ) {
   }
 }
 
+TYPED_TEST(Orthogonal, GeneratedInEveryForm) {
+  using T = TypeParam;
+  constexpr std::int64_t n = 60;
+  for (int form = 0; form < 4; ++form) {
+    reflectors<T> q(form, n, n);
+    matrix<T> expected(n, n);
+    expected.for_each([](auto i, auto j, T& element) { element = T(i == j); });
+    std::vector<T> work(n);
+    std::int64_t info = -1;
+    call(entries<T>::apply_q[form], 'L', 'N', n, n, n, q.a.data(), q.a.ld, q.tau.data(), expected.data(),
+         expected.ld, work.data(), n, &info);
+    call(entries<T>::generate_q[form], n, n, n, q.a.data(), q.a.ld, q.tau.data(), work.data(), n, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_TRUE(close(q.a.values, expected.values, tolerance<T>(n, 4))) << form_names[form];
+  }
+}
+
 TYPED_TEST(Orthogonal, DoesWithoutMemory) {
   using T = TypeParam;
   for_each_refused_allocation([] { expect_columns_of_q<T>({60, 60, 60}, false); });
@@ -154,7 +209,7 @@ TYPED_TEST(Orthogonal, EmptyProblemsOnlyTellALength) {
   for (const auto routine : entries<T>::apply_q) {
     call(routine, 'L', 'N', 0, 3, 0, none, 1, none, none, 1, &work, 3, &info);
     EXPECT_EQ(info, 0);
-    EXPECT_EQ(std::real(work), 1);
+    EXPECT_EQ(work, T(1));
   }
   call(entries<T>::orgqr, 5, 0, 0, none, 5, none, &work, 1, &info);
   EXPECT_EQ(info, 0);
@@ -171,6 +226,8 @@ TEST(OrthogonalEntry, ChecksSizes) {
   EXPECT_EQ(info, -10);
   call(ozr_lapack_dorgqr, 4, 5, 3, a.data(), 5, tau.data(), work.data(), 100, &info);
   EXPECT_EQ(info, -2);
+  call(ozr_lapack_dorgqr, -1, 0, 0, a.data(), 1, tau.data(), work.data(), 1, &info);
+  EXPECT_EQ(info, -1);
 }
 
 }  // namespace

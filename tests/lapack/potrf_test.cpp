@@ -72,11 +72,17 @@ TYPED_TEST(Potrf, InfoNamesTheFirstMinorThatIsNotPositive) {
   using T = TypeParam;
   for (const std::int64_t first : {0, 44, 99}) {
     for (const char uplo : {'U', 'L'}) {
-      matrix<T> a = positive_definite<T>(100, uplo);
-      a(first, first) = T(-1);
-      std::int64_t info = 0;
-      call(entries<T>::potrf, uplo, 100, a.data(), a.ld, &info);
-      EXPECT_EQ(info, first + 1);
+      for (const auto& [value, other] :
+           {std::pair{T(-1), first}, {not_a_number<T>(), first}, {not_a_number<T>(), first / 2}}) {
+        for (const int budget : {1, 8}) {
+          const budget_scope scope(budget);
+          matrix<T> a = positive_definite<T>(100, uplo);
+          (uplo == 'L' ? a(first, other) : a(other, first)) = value;
+          std::int64_t info = 0;
+          call(entries<T>::potrf, uplo, 100, a.data(), a.ld, &info);
+          EXPECT_EQ(info, first + 1) << uplo << " " << value << " beside " << other << ", budget " << budget;
+        }
+      }
     }
   }
 }

@@ -8,19 +8,20 @@ using std::int64_t;
 // The core's own reduction, and the eigenvalues of a tridiagonal matrix.
 template <class T>
 struct routines;
-#define ROUTINES(T, R, btrd, sterf)                                                               \
+#define ROUTINES(T, R, brdbn, btrd, sterf)                                                        \
   extern "C" void ozr_lapack_##btrd(const char*, const char*, const int64_t*, const int64_t*, T*, \
                                     const int64_t*, R*, R*, T*, const int64_t*, T*, int64_t*);    \
   extern "C" void ozr_lapack_##sterf(const int64_t*, R*, R*, int64_t*);                           \
   template <>                                                                                     \
   struct routines<T> {                                                                            \
+    static constexpr auto reduce = ozr_lapack_##brdbn;                                            \
     static constexpr auto reference = ozr_lapack_##btrd;                                          \
     static constexpr auto eigenvalues = ozr_lapack_##sterf;                                       \
   };
-ROUTINES(float, float, ssbtrd, ssterf)
-ROUTINES(double, double, dsbtrd, dsterf)
-ROUTINES(ozr_complex8, float, chbtrd, ssterf)
-ROUTINES(ozr_complex16, double, zhbtrd, dsterf)
+ROUTINES(float, float, ssbrdbn, ssbtrd, ssterf)
+ROUTINES(double, double, dsbrdbn, dsbtrd, dsterf)
+ROUTINES(ozr_complex8, float, chbrdbn, chbtrd, ssterf)
+ROUTINES(ozr_complex16, double, zhbrdbn, zhbtrd, dsterf)
 
 namespace {
 
@@ -103,6 +104,17 @@ TYPED_TEST(Sbrdb, KeepsTheSpectrumAndGivesTheSameBitsForEveryBudget) {
       }
     }
   }
+}
+
+TYPED_TEST(Sbrdb, ByItsExportedName) {
+  using T = TypeParam;
+  matrix<T> ab = random_band<T>('L', 90, 6);
+  tridiagonal<T> result(90);
+  T work{};
+  call(routines<T>::reduce, 'L', 90, 6, ab.data(), ab.ld, result.d.data(), result.e.data(), &work, 1,
+       &result.info);
+  EXPECT_EQ(result.info, 0);
+  EXPECT_TRUE(close(result.eigenvalues(), reduce<T>('L', 90, 6, true).eigenvalues(), tolerance<T>(90, 10)));
 }
 
 TYPED_TEST(Sbrdb, ReportsThatMemoryIsMissing) {

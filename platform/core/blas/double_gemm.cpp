@@ -375,7 +375,19 @@ bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha
   return true;
 }
 
-// The same for B := alpha op(A) B with a triangle A.
+bool multiply(char, char, int64_t, int64_t, int64_t, float, const float*, int64_t, const float*, int64_t,
+              float, float*, int64_t) {
+  return false;
+}
+
+// With alpha 0 the operands mean nothing, but OpenBLAS's kernels for small products multiply them all the
+// same.
+template <class T>
+int64_t terms(T alpha, int64_t k) {
+  return alpha == T(0) ? std::min<int64_t>(k, 0) : k;
+}
+
+// Likewise false for B := alpha op(A) B with a triangle A.
 template <class T>
 bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
                           int64_t lda, T* b, int64_t ldb) {
@@ -396,7 +408,7 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
 }  // namespace ozr_core
 
 // These take the place of OpenBLAS's own. Its kernels remain behind the names of its C interface.
-#define OZR_DOUBLE_GEMM(p, T, scalar, address)                                                               \
+#define OZR_GEMM(p, T, scalar, address)                                                                      \
   extern "C" void cblas_##p##gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n,      \
                                   int64_t k, scalar alpha, const T* a, int64_t lda, const T* b, int64_t ldb, \
                                   scalar beta, T* c, int64_t ldc);                                           \
@@ -407,8 +419,8 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
     using namespace ozr_core;                                                                                \
     const char letter_a = capital(transa), letter_b = capital(transb);                                       \
     if (multiply(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc)) return;          \
-    cblas_##p##gemm(by_columns, cblas_trans(letter_a), cblas_trans(letter_b), *m, *n, *k, address alpha, a,  \
-                    *lda, b, *ldb, address beta, c, *ldc);                                                   \
+    cblas_##p##gemm(by_columns, cblas_trans(letter_a), cblas_trans(letter_b), *m, *n, terms(*alpha, *k),     \
+                    address alpha, a, *lda, b, *ldb, address beta, c, *ldc);                                 \
   }
 #define OZR_DOUBLE_TRMM(p, T, scalar, address)                                                              \
   extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \
@@ -426,7 +438,8 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
                     cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda, \
                     b, *ldb);                                                                               \
   }
-OZR_DOUBLE_GEMM(d, double, double, *)
-OZR_DOUBLE_GEMM(z, ozr_complex16, const ozr_complex16*, )
+OZR_GEMM(s, float, float, *)
+OZR_GEMM(d, double, double, *)
+OZR_GEMM(z, ozr_complex16, const ozr_complex16*, )
 OZR_DOUBLE_TRMM(d, double, double, *)
 OZR_DOUBLE_TRMM(z, ozr_complex16, const ozr_complex16*, )

@@ -1,6 +1,7 @@
 // The steps that eliminate a column of a QR factorisation from one pass over it: products of the column below
 // the diagonal with all columns give its norm, the reflector's products and the update of the columns on its
-// right at once. `info` above 0 says that the norm of the products is of no use for this column.
+// right at once. `info` above 0 says that the products are of no use for this column.
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <limits>
@@ -13,11 +14,14 @@ namespace {
 using ozr::conjugate;
 using ozr::real_of;
 
-// The norm is a square: a tiny one has lost digits, a huge one may be infinite.
+// Tiny products have lost digits, perhaps all of them, and huge ones may be infinite. The first is the
+// squared norm.
 template <class T>
-int64_t is_useless(T squared_norm, real_of<T> threshold) {
-  const real_of<T> norm = std::real(squared_norm);
-  return !(norm > threshold && norm <= std::numeric_limits<real_of<T>>::max());
+int64_t are_useless(int64_t n, const T* products, real_of<T> threshold) {
+  return std::any_of(products, products + n, [&](T product) {
+    const real_of<T> size = std::abs(std::real(product)) + std::abs(std::imag(product));
+    return !(size > threshold && size <= std::numeric_limits<real_of<T>>::max());
+  });
 }
 
 // H^H (alpha, x) = (beta, 0) with H = I - tau v v^H. From the squared norm of x follows all but v = (1, s x),
@@ -39,9 +43,9 @@ bool generate_from_norm(T& alpha, T& norm, T& tau) {
 #define OZR_COLUMN_STEP(p, T, ger)                                                                        \
   void p##larfg_(const int64_t*, T*, T*, const int64_t*, T*);                                             \
   decltype(ozr_blas_##p##ger) ozr_blas_x##p##ger;                                                         \
-  OZR_API void ozr_lapack_##p##checkvec(const int64_t*, const T* products, const real_of<T>* threshold,   \
+  OZR_API void ozr_lapack_##p##checkvec(const int64_t* n, const T* products, const real_of<T>* threshold, \
                                         int64_t* info) {                                                  \
-    *info = is_useless(*products, *threshold);                                                            \
+    *info = are_useless(*n, products, *threshold);                                                        \
   }                                                                                                       \
   OZR_API void ozr_lapack_##p##larfgn(const int64_t* n, T* alpha, T* x, const int64_t* incx, T* norm,     \
                                       T* tau, int64_t* info) {                                            \

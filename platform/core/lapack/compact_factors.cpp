@@ -157,6 +157,33 @@ Number from_real(const V& re) {
   return number;
 }
 
+// The larger of `size` and the parts of a number.
+template <class V>
+V at_least(const V& size, const V& x) {
+  return x > size ? x : -x > size ? -x : size;
+}
+template <class V>
+V at_least(const V& size, const pair<V>& x) {
+  return at_least(at_least(size, x.re), x.im);
+}
+
+template <class V>
+V scaled(const V& x, const V& by) {
+  return x * by;
+}
+template <class V>
+pair<V> scaled(const pair<V>& x, const V& by) {
+  return {x.re * by, x.im * by};
+}
+
+// A power of two that brings numbers up to `size` to where their squares can be added: 1 for ordinary ones.
+template <class V>
+V safe_scale(const V& size) {
+  using R = std::remove_cvref_t<decltype(size[0])>;
+  constexpr R limit = sizeof(R) == 4 ? 0x1p50 : 0x1p450, step = sizeof(R) == 4 ? 0x1p100 : 0x1p800;
+  return size > limit ? V{} + 1 / step : size < 1 / limit ? V{} + step : V{} + 1;
+}
+
 // A = Q R, with the vectors of the reflectors below the diagonal and their scalars in tau.
 template <class T>
 void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* scalars, int32_t format,
@@ -166,11 +193,14 @@ void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* sc
     const auto a = pack.matrix(matrices, layout, m, n, lda);
     const auto tau = pack.matrix(scalars, by_columns, k, 1, std::max<int64_t>(k, 1));
     for (int64_t j = 0; j < k; ++j) {
-      const auto alpha = a(j, j);
-      using number = std::remove_const_t<decltype(alpha)>;
-      auto below = imaginary_square(alpha);
-      for (int64_t i = j + 1; i < m; ++i) below += square(a(i, j));
-      using real = decltype(below);
+      using number = std::remove_cvref_t<decltype(a(j, j))>;
+      using real = decltype(square(number{}));
+      real size{};
+      for (int64_t i = j; i < m; ++i) size = at_least(size, a(i, j));
+      const real safe = safe_scale(size);
+      const number alpha = scaled(a(j, j), safe);
+      real below = imaginary_square(alpha);
+      for (int64_t i = j + 1; i < m; ++i) below += square(scaled(a(i, j), safe));
       const auto re = real_part(alpha);
       auto length = below + re * re;
       for (unsigned lane = 0; lane < sizeof length / sizeof length[0]; ++lane)
@@ -188,8 +218,8 @@ void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* sc
       }
       const number scale = inverse(divisor);
       tau.set(j, 0, scalar);
-      a.set(j, j, from_real<number>(beta));
-      for (int64_t i = j + 1; i < m; ++i) a.set(i, j, a(i, j) * scale);
+      a.set(j, j, from_real<number>(beta / safe));
+      for (int64_t i = j + 1; i < m; ++i) a.set(i, j, scaled(a(i, j), safe) * scale);
       for (int64_t c = j + 1; c < n; ++c) {
         auto product = a(j, c);
         for (int64_t i = j + 1; i < m; ++i) product = product + conjugate(a(i, j)) * a(i, c);
