@@ -2,8 +2,7 @@
 //
 // A cut is found on many levels. Neighbours are joined in pairs until the graph is small; there halves are
 // grown from several vertices; the best separator is carried back and refined on each level. A cut between
-// the levels of a search competes with it, and wins on regular meshes. All depends on
-// the graph and a seed alone.
+// the levels of a search competes with it, and wins on regular meshes. All depends on the graph and a seed.
 #pragma once
 
 #include "common/tembrix/level_bisection.h"
