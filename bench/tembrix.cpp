@@ -24,16 +24,18 @@ class solver {
     return static_cast<ozr_core::tembrix::handle_owner*>(handle_[0])->factor_bytes();
   }
   void go_out_of_core() { control_[OZR_TEMBRIX_OUT_OF_CORE] = 2; }
+  void list_first_row() { control_[OZR_TEMBRIX_CHANGED_ROWS] = 1; }
+  double& first_value() { return system_.a.values[0]; }
 
  private:
   bool call(std::int64_t phase, double* x = nullptr) {
-    const std::int64_t one = 1, quiet = 0;
+    const std::int64_t one = 1, quiet = 0, first_row[] = {1, 0, 0};
     const std::int64_t type = system_.definite ? OZR_TEMBRIX_REAL_DEFINITE : OZR_TEMBRIX_REAL_UNSYMMETRIC;
     const auto& a = system_.a;
     const std::int64_t columns = system_.b.size() / a.rows;
     std::int64_t error = 0;
     ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &a.rows, a.values.data(), a.row_start.data(),
-                    a.col_index.data(), nullptr, &columns, control_, &quiet, system_.b.data(), x, &error);
+                    a.col_index.data(), first_row, &columns, control_, &quiet, system_.b.data(), x, &error);
     return error == 0;
   }
 
@@ -61,10 +63,28 @@ struct solver_out_of_core : solver_on_one_core {
   }
 };
 
+// The first call with a list factorises everything.
+struct fused_solver : solver {
+  explicit fused_solver(grid_system& system) : solver(system) { list_first_row(); }
+};
+
+struct solver_of_changed_row : fused_solver {
+  using fused_solver::fused_solver;
+  bool analyse() {
+    first_value() += 1;
+    const bool right = solver::analyse() && factorise();
+    first_value() -= 1;
+    return right;
+  }
+};
+
 const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver>(direct_step::cholesky) && measure_direct<solver>(direct_step::lu) &&
                    measure_direct<solver_on_one_core>(direct_step::cholesky, "_one_core") &&
                    measure_direct<solver_on_one_core>(direct_step::lu, "_one_core") &&
+                   measure_direct<fused_solver>(direct_step::cholesky, "_fused") &&
+                   measure_direct<fused_solver>(direct_step::lu, "_fused") &&
+                   measure_direct<solver_of_changed_row>(direct_step::cholesky, "_changed_row") &&
                    measure_direct<solver_out_of_core>(direct_step::cholesky, "_out_of_core") &&
                    measure_direct<solver_out_of_core>(direct_step::lu, "_out_of_core");
 

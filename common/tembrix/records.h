@@ -48,6 +48,8 @@ inline constexpr int x_by_rows = 2;
 inline constexpr int x_everywhere = 3;
 }  // namespace distribution
 
+constexpr bool is_complex_type(std::int64_t type) { return type != 2 && type != -2 && type != 11; }
+
 // Which part of a solve a call runs.
 namespace stage {
 inline constexpr int whole = 0;
@@ -185,6 +187,14 @@ struct pds_descriptor {
   Element* data;
 };
 
+// That of a matrix number's L. Behind the factor lies room for a copy of the matrix's values.
+struct pds_factor_descriptor {
+  std::int32_t has_factor, bunch_kaufman;  // the core's to say
+  std::int32_t has_values;                 // the copy is that of the factorised matrix
+  std::int32_t unnamed;
+  void* data;
+};
+
 // What the core tells the solve drivers, in 64-bit words for both widths.
 struct solver_words {
   std::int64_t block_rows, unnamed_1[3];
@@ -225,7 +235,7 @@ struct pds_solver_record {
   void* unnamed_3[5];
   pds_descriptor<Int>* factor_order;
   void* unnamed_4[6];
-  pds_descriptor<Int>* pivots;
+  pds_descriptor<Int>* pivots;  // Bunch-Kaufman's, n for each matrix number
   void* unnamed_5[2];
   pds_descriptor<void>* kernel_workspace;
   void* unnamed_6[2];
@@ -238,8 +248,10 @@ struct pds_solver_record {
   pds_descriptor<Int>*match_perm, *match_row_map;
   void* unnamed_10;
   values* scaling;  // n reals for the columns, then n for the rows
-  pds_descriptor<values*>*lower_by_matrix, *upper_by_matrix, *third_by_matrix;
-  values *lower, *upper, *third;  // those of the current matrix
+  pds_descriptor<pds_factor_descriptor*>* lower_by_matrix;
+  pds_descriptor<values*>*upper_by_matrix, *third_by_matrix;
+  pds_factor_descriptor* lower;  // those of the current matrix
+  values *upper, *third;
   void* unnamed_11[9];
   pds_descriptor<solver_words>* words;
   void* unnamed_12[10];
@@ -254,13 +266,19 @@ struct pds_solver_record {
   pds_descriptor<void>* work_buffer;
 };
 
+// The caller's pattern as it was given, but from 1.
+template <class Int>
+struct pds_index_copy {
+  const Int *ia, *ja;
+};
+
 // The caller's 64 pointers.
 template <class Int>
 struct pds_handle {
   void* owner;  // the core's own state, of which both records are views
   pds_solver_record<Int>* solver;
   pds_factor_record<Int>* factor;
-  Int* index_copy;  // the pattern, from 1
+  pds_index_copy<Int>* index_copy;
   void* unnamed[60];
 };
 
@@ -294,6 +312,7 @@ OZR_ASSERT_OFFSETS(pds_solver_record, work_buffer, 1032, 872);
 #undef OZR_ASSERT_OFFSETS
 
 static_assert(offsetof(pds_descriptor<void>, data) == 16 && offsetof(pds_ooc_state, lower_buffer) == 32);
+static_assert(offsetof(pds_factor_descriptor, data) == 16);
 static_assert(sizeof(pds_handle<std::int32_t>) == 64 * 8 && sizeof(solver_words) == 128 * 8);
 static_assert(offsetof(solver_words, supernode_count) == 30 * 8 &&
               offsetof(solver_words, error_code) == 47 * 8);

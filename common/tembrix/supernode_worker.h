@@ -70,6 +70,13 @@ class supernode_worker {
   // Of all panels that this worker has factored.
   const pivot_counts& counts() const { return counts_; }
 
+  // Goes on as a new worker would. The form differs from the first in its pivots at most.
+  void restart(factor_form form, real_of<T> pivot_threshold) {
+    form_ = form;
+    threshold_ = pivot_threshold;
+    counts_ = {};
+  }
+
   void begin(const panel<T, Int>& target) {
     target_ = target;
     core::index_map(target.listed, target.row_list, relative_.data());

@@ -83,7 +83,9 @@ enum ozr_tembrix_position {
   OZR_TEMBRIX_PIVOTING = 20, /* 0 and 2: pivots of 1 x 1; else Bunch-Kaufman */
   OZR_TEMBRIX_NAN_TEST = 26, /* not 0: a is searched for NaN */
   /* 1: perm holds a count, then for each changed row its number from 0 and a spare word. All changed rows
-     must be listed; only what they reach is factorised again. Not with marked rows. */
+     must be listed; only what they reach is factorised again, with the results of a whole factorisation. The
+     first such call after any other factorises everything. These calls run on one thread, and so do solves
+     while the position holds 1; their refinement may end before the steps asked for. Not with marked rows. */
   OZR_TEMBRIX_CHANGED_ROWS = 38,
 
   /* Read in a solve. */

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/tembrix/builds.h"
+#include "platform/core/tembrix/fused_road.h"
 #include "platform/core/tembrix/instance.h"
 #include "platform/core/tembrix/ooc/road.h"
 #include "platform/core/tembrix/refinement.h"
@@ -21,14 +22,25 @@ struct solver : handle_owner {
   virtual int solve(const door_call<Int>& call) = 0;
 };
 
+int64_t leaves_for(const settings& chosen) {
+  if (chosen.out_of_core) return 1;
+  // Any numbering of the supernodes will do for fused drivers with one leaf.
+  const int64_t fused = chosen.suits_fused_drivers() ? leaves_for_fused_drivers() : 1;
+  return fused > 1 ? fused : leaves_for_machine();
+}
+
 template <class T, class Int>
 class solver_of final : public solver<Int> {
  public:
-  solver_of(const settings& chosen, const door_call<Int>& call)
-      : problem_(chosen, call.ia, call.ja, static_cast<const T*>(call.a), call.perm,
-                 chosen.out_of_core ? 1 : leaves_for_machine()),
+  // Fills the handle's slots behind the first, where the fused drivers can work with it.
+  solver_of(const settings& chosen, const door_call<Int>& call, pds_handle<Int>& handle)
+      : problem_(chosen, call.ia, call.ja, static_cast<const T*>(call.a), call.perm, leaves_for(chosen)),
         factors_(chosen.factors_kept) {
     if (chosen.out_of_core) out_of_core_ = std::make_unique<out_of_core_road<T, Int>>(problem_);
+    if (!chosen.suits_fused_drivers()) return;
+    fused_ = std::make_unique<fused_state<T, Int>>(problem_, factors_, call.ia, call.ja,
+                                                   leaves_for_fused_drivers());
+    fused_->records.lend_to(handle);
   }
 
   void check(const door_call<Int>& call) const override {
@@ -39,14 +51,16 @@ class solver_of final : public solver<Int> {
 
   int factorise(const door_call<Int>& call) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
-    problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
-    if (out_of_core_) {
-      out_of_core_->factorise(kept, call.steps().solve ? request_of(call) : solve_request<T>{},
-                              call.message_level);
+    const solve_request<T> solved = call.steps().solve ? request_of(call) : solve_request<T>{};
+    if (call.lists_changes(problem_.chosen)) {
+      factorise_fused(*fused_, call, solved);
     } else {
-      factorise_in_core(problem_, kept, static_cast<T*>(call.x));
+      set_ready(call, false);
+      problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
+      out_of_core_ ? out_of_core_->factorise(kept, solved, call.message_level)
+                   : factorise_in_core(problem_, kept, static_cast<T*>(call.x));
+      set_ready(call, true);
     }
-    kept.ready = true;
     report_pivots(problem_.chosen, kept.counts, call.control);
     return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
@@ -58,9 +72,9 @@ class solver_of final : public solver<Int> {
     if (request.columns == 0) return OZR_TEMBRIX_SUCCESS;
     const int64_t values = product_of(problem_.order(), request.columns);
 
-    solve_once(kept, request);
-    const int error =
-        request.is_whole() ? refined(kept, request, call.control) : unmeasured(kept.counts.replaced);
+    // A fused driver has solved while it factorised.
+    if (!call.lists_changes(problem_.chosen) || !call.steps().factorise) solve_once(call, request);
+    const int error = request.is_whole() ? refined(call, request) : unmeasured(kept.counts.replaced);
     if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
     return error;
   }
@@ -81,25 +95,38 @@ class solver_of final : public solver<Int> {
             call.partial_mode(problem_.chosen)};
   }
 
+  void set_ready(const door_call<Int>& call, bool ready) {
+    factors_[call.factor_number - 1].ready = ready;
+    if (fused_) fused_->show_factor(call.factor_number);
+  }
+
   // Picks the road.
-  void solve_once(const kept_factor<T, Int>& kept, const solve_request<T>& request) const {
+  void solve_once(const door_call<Int>& call, const solve_request<T>& request) const {
+    if (call.lists_changes(problem_.chosen)) return solve_fused(*fused_, call, request);
+    const kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     out_of_core_ ? out_of_core_->solve(kept, request) : solve_in_core(problem_, kept, request);
   }
 
-  int refined(kept_factor<T, Int>& kept, const solve_request<T>& request, Int* control) const {
+  int refined(const door_call<Int>& call, const solve_request<T>& request) {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const ozr::operation op = matrix_operation(request.op);
     const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
       problem_.matrix(kept).residual(op, columns, b, x, r);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
-      solve_once(kept, {columns, r, d, request.op});
+      solve_once(call, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), problem_.row_sums(kept, op), request, control, residual, correction);
+    const double* const row_sums = problem_.row_sums(kept, op);
+    if (!call.lists_changes(problem_.chosen))
+      return refine(problem_.order(), row_sums, request, call.control, residual, correction);
+    refine_fused(*fused_, call, request);
+    return mend(problem_.order(), row_sums, request, call.control, residual, correction);
   }
 
   problem<T, Int> problem_;
   std::vector<kept_factor<T, Int>> factors_;
   std::unique_ptr<out_of_core_road<T, Int>> out_of_core_;  // null in core
+  std::unique_ptr<fused_state<T, Int>> fused_;             // null where the fused drivers don't suit
 };
 
 template <class Int>
@@ -110,7 +137,7 @@ void analyse(pds_handle<Int>& handle, const door_call<Int>& call) {
   call.check_arrays(chosen, call.ia[chosen.n] - call.ia[0]);
   release(handle);
   handle.owner = with_element(chosen, [&]<class T>(std::type_identity<T>) -> handle_owner* {
-    return new solver_of<T, Int>(chosen, call);
+    return new solver_of<T, Int>(chosen, call, handle);
   });
 }
 

@@ -26,12 +26,15 @@ struct settings {
   int64_t marked_rows = 0;  // as the caller counts
   int64_t schur_mode = 0;
 
-  bool is_complex() const { return type != 2 && type != -2 && type != 11; }
+  bool is_complex() const { return is_complex_type(type); }
   bool unsymmetric() const { return type == 11 || type == 13; }
   bool hermitian() const { return type == 4 || type == -4; }
   bool definite() const { return type == 2 || type == 4; }
   bool has_inertia() const { return type == -2 || type == -4; }
   bool has_blocks() const { return block_size > 1 || similarity > 0; }
+  bool suits_fused_drivers() const {
+    return !single && !has_blocks() && !out_of_core && !several_processes && marked_rows == 0;
+  }
   int64_t order() const { return n * block_size; }
 };
 
@@ -66,10 +69,9 @@ struct door_call {
   // Whether a, b and x are there where they are needed. The pattern has `entries` entries.
   void check_arrays(const settings& analysed, int64_t entries, held_arrays held = {}) const;
 
-  // Whether this factorisation goes by a list of changed rows.
+  // Whether this call takes the road of those that go by a list of changed rows.
   bool lists_changes(const settings& analysed) const {
-    return control[control::low_rank] == 1 && !analysed.single && !analysed.has_blocks() &&
-           !analysed.out_of_core && !analysed.several_processes;
+    return control[control::low_rank] == 1 && analysed.suits_fused_drivers();
   }
   int64_t partial_mode(const settings& analysed) const {
     return analysed.marked_rows > 0 ? control[control::partial_solve] : 0;

@@ -67,13 +67,18 @@ solver_words problem<T, Int>::words(factor_form form) const {
 
 template <class T, class Int>
 void problem<T, Int>::take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const {
+  take_values(a, form_of_type(chosen.type, control[control::pivoting]), kept);
+  if (control[control::nan_test] != 0) copy.check_numbers(a);
+}
+
+template <class T, class Int>
+void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, Int>& kept) const {
   kept.ready = false;
-  kept.form = form_of_type(chosen.type, control[control::pivoting]);
+  kept.form = form;
   kept.counts = {};
   for (auto& sums : kept.row_sums) sums = {};
   if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
   copy.gather(a, kept.matrix_values.data());
-  if (control[control::nan_test] != 0) copy.check_numbers(a);
 }
 
 template <class T, class Int>
@@ -108,7 +113,8 @@ workspace<T> problem<T, Int>::values_by_blocks(const kept_factor<T, Int>& kept) 
 template <class T, class Int>
 void problem<T, Int>::make_room(kept_factor<T, Int>& kept) const {
   const factor_shape<Int> shape = structure.shape();
-  if (!kept.lower) kept.lower = needed<T>(shape.lower_offset(shape.supernodes + 1));
+  const int64_t stored_values = chosen.suits_fused_drivers() ? copy.given_entries() : 0;
+  if (!kept.lower) kept.lower = needed<T>(shape.lower_offset(shape.supernodes + 1) + stored_values);
   if (!kept.upper && chosen.unsymmetric()) kept.upper = needed<T>(shape.upper_offset(shape.supernodes + 1));
   if (!kept.pivots) kept.pivots = needed<Int>(2 * order());
 }

@@ -59,11 +59,12 @@ struct problem {
 
   // The beginning of every factorisation: the number has no factor, and the caller's values and pivot rule.
   void take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const;
+  void take_values(const T* a, factor_form form, kept_factor<T, Int>& kept) const;
   // Pivots below it are replaced.
   real_of<T> pivot_threshold(const kept_factor<T, Int>& kept) const;
   // The values as the entry map counts them; no array where that is how they lie.
   workspace<T> values_by_blocks(const kept_factor<T, Int>& kept) const;
-  // Gives the number its arrays in memory, unless it has them.
+  // Gives the number its arrays in memory, unless it has them. Behind L the fused drivers keep the values.
   void make_room(kept_factor<T, Int>& kept) const;
   // What the analysis alone says of a launcher's arguments.
   factor_arguments<T, Int> tables() const;

@@ -24,8 +24,7 @@ bool renew_zeroed(pds_factor_record<Int>& record, Int*& field, int64_t count) {
 // A factor that is made again keeps its arrays: fresh pages cost more than it takes to clear them.
 template <class R, class Int>
 bool provide_values(pds_factor_record<Int>& record, void*& field, int64_t count) {
-  const int64_t type = record.matrix_type;
-  const int64_t reals = type == 2 || type == -2 || type == 11 ? count : 2 * count;
+  const int64_t reals = is_complex_type(record.matrix_type) ? 2 * count : count;
   if (field && ozr::core::block_size(field) / int64_t{sizeof(R)} >= reals) return true;
   return renew_array<R>(record, field, reals);
 }

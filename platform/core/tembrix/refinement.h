@@ -15,8 +15,18 @@ constexpr int unmeasured(int64_t replaced_pivots) {
   return replaced_pivots == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
 }
 
-// The steps that the caller asked for, then those that the measure asks for; the control array counts both.
-// The two functions are those of measure_and_mend. Answers the error word.
+// The steps that the measure asks for, which the control array counts on. The two functions are those of
+// measure_and_mend. Answers the error word.
+template <class T, class Int, class Residual, class Solve>
+int mend(int64_t n, const double* row_sums, const solve_request<T>& request, Int* control,
+         const Residual& residual, const Solve& correction) {
+  const measured found =
+      measure_and_mend(n, request.columns, row_sums, request.b, request.x, residual, correction);
+  control[control::refinement_steps] += found.steps;
+  return found.accurate ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+}
+
+// The same after the steps that the caller asked for.
 template <class T, class Int, class Residual, class Solve>
 int refine(int64_t n, const double* row_sums, const solve_request<T>& request, Int* control,
            const Residual& residual, const Solve& correction) {
@@ -29,10 +39,7 @@ int refine(int64_t n, const double* row_sums, const solve_request<T>& request, I
       std::transform(d.begin(), d.end(), request.x, request.x, std::plus());
     }
   }
-  const measured found =
-      measure_and_mend(n, request.columns, row_sums, request.b, request.x, residual, correction);
-  steps += found.steps;
-  return found.accurate ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+  return mend(n, row_sums, request, control, residual, correction);
 }
 
 }  // namespace ozr_core::tembrix
