@@ -1,23 +1,21 @@
-// Ways to spread rows over ranks.
+// Ways to spread rows so that they are disjoint and in the order of the ranks.
 #pragma once
 
-#include <algorithm>
-#include <cstdint>
-
-#include "common/share.h"
-#include "common/tembrix_cluster/communicator.h"
+#include "tests/support/cluster_door.h"
 
 namespace ozr::test {
 
-enum class cut { even, first_has_none, second_has_none, last_has_none };
-inline constexpr cut all_cuts[] = {cut::even, cut::first_has_none, cut::second_has_none, cut::last_has_none};
+inline constexpr row_cut none_on_rank_1 = [](int rank, int ranks, std::int64_t n) {
+  return ranks == 1 ? range{0, n} : rank == 1 ? range{} : share(rank - (rank > 1), ranks - 1, n);
+};
+inline constexpr row_cut all_on_rank_0 = [](int rank, int, std::int64_t n) { return range{0, rank == 0 ? n : 0}; };
+inline constexpr row_cut ordered_cuts[] = {rows_in_order, none_on_rank_0, none_on_rank_1, all_on_rank_0};
 
-inline range own_share(const tembrix::communicator& ranks, std::int64_t n, cut how = cut::even) {
-  const int count = ranks.size(), rank = ranks.rank();
-  if (how == cut::even || count == 1) return share(rank, count, n);
-  const int idle = how == cut::last_has_none ? count - 1 : how == cut::second_has_none;
-  const auto start = [&](int of) { return of == count ? n : share(of - (of > idle), count - 1, n).begin; };
-  return {start(rank), start(rank + 1)};
+// A rank without rows stands behind those of the ranks before it.
+inline range own_share(const tembrix::communicator& ranks, std::int64_t n, row_cut cut = rows_in_order) {
+  std::int64_t before = 0;
+  for (int rank = 0; rank < ranks.rank(); ++rank) before += cut(rank, ranks.size(), n).size();
+  return {before, before + cut(ranks.rank(), ranks.size(), n).size()};
 }
 
 }  // namespace ozr::test

@@ -6,6 +6,7 @@
 #include "tests/support/new_process.h"
 #include "tests/support/record_steps.h"
 #include "tests/support/supernodal.h"
+#include "tests/tembrix_cluster_record/cuts.h"
 
 namespace ozr::test {
 namespace {
@@ -74,12 +75,6 @@ typed_matrix<T> uneven_grid(int type, int nx, int ny, int nz) {
   });
   return a;
 }
-
-constexpr row_cut none_on_rank_1 = [](int rank, int ranks, std::int64_t n) {
-  return ranks == 1 ? range{0, n} : rank == 1 ? range{} : share(rank - (rank > 1), ranks - 1, n);
-};
-constexpr row_cut all_on_rank_0 = [](int rank, int, std::int64_t n) { return range{0, rank == 0 ? n : 0}; };
-constexpr row_cut ordered_cuts[] = {rows_in_order, none_on_rank_0, none_on_rank_1, all_on_rank_0};
 
 // Narrow panels give every rank a part of the small separators.
 struct record_road : testing::Test {

@@ -21,10 +21,11 @@ using numbers = std::vector<std::int64_t>;
 template <class Check>
 void for_all_cuts(std::int64_t n, const Check& check) {
   on_1_to_4_ranks([&](const communicator& ranks) {
-    for (const cut how : all_cuts) {
+    for (const row_cut cut : ordered_cuts) {
       for (const bool both : {false, true}) {
-        SCOPED_TRACE(testing::Message() << "cut " << int(how) << (both ? ", both triangles" : ""));
-        check(ranks, own_share(ranks, n, how), both);
+        const range own = own_share(ranks, n, cut);
+        SCOPED_TRACE(testing::Message() << own.size() << " rows" << (both ? " with both triangles" : ""));
+        check(ranks, own, both);
       }
     }
   });
