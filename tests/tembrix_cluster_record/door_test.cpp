@@ -2,7 +2,9 @@
 // that is nearly right, so the tests see to it that it makes no steps.
 #include "common/tembrix_cluster/record_levels.h"
 #include "platform/core/services.h"
+#include "platform/core/tembrix/value_file.h"
 #include "tests/support/cluster_door.h"
+#include "tests/support/failures.h"
 #include "tests/support/new_process.h"
 #include "tests/support/record_steps.h"
 #include "tests/support/supernodal.h"
@@ -50,6 +52,15 @@ struct spread_door : cluster_door<T, Int> {
   }
 };
 
+// Lets a test run steps on a door's record, while the groups live.
+level_groups<std::int64_t> attach(const communicator& ranks, pds_factor_record<std::int64_t>& record) {
+  level_groups groups(ranks, tree_of(record));
+  for (int level = 0; level < groups.levels(); ++level)
+    record.level_comms[level] = groups[level].members.handle();
+  record.communicator = ranks.handle();
+  return groups;
+}
+
 template <class T>
 std::vector<T> at_rows(const std::vector<T>& columns, std::int64_t n, const std::vector<std::int64_t>& rows) {
   std::vector<T> picked;
@@ -77,7 +88,7 @@ typed_matrix<T> uneven_grid(int type, int nx, int ny, int nz) {
 }
 
 // Narrow panels give every rank a part of the small separators.
-struct record_road : testing::Test {
+struct record_road : watched_memory {
   const tuned_answer narrow{"widest panel", 6};
 };
 template <class Build>
@@ -289,10 +300,7 @@ TEST_F(record_road, refines_wherever_b_and_x_lie) {
         std::vector<complex> x = d.part_of_solution(random_numbers<complex>(solution.size(), 6));
 
         pds_factor_record<std::int64_t>& r = d.record();
-        const level_groups groups(ranks, tree_of(r));
-        for (int level = 0; level < groups.levels(); ++level)
-          r.level_comms[level] = groups[level].members.handle();
-        r.communicator = ranks.handle();
+        const level_groups groups = attach(ranks, r);
         r.rhs = b.data(), r.solution = x.data(), r.work_vector = work.data();
         r.control[control::distributed_input] = mode;
         r.control[control::overwrite_rhs] = r.control[control::refinement_limit] = 1;
@@ -337,6 +345,43 @@ TEST_F(record_road, on_disk_the_factor_has_the_same_bits) {
       }
     });
   }
+}
+
+// The door has no Schur block on disk, so its record is moved there by hand and factorised again.
+TEST_F(record_road, on_disk_the_schur_block_is_the_same) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    for (const int type : {-2, 11}) {
+      using steps = distributed_steps<double, std::int64_t>;
+      const auto a = uneven_grid<double>(type, 5, 4, 2);
+      spread_door<double> d(ranks, a);
+      const std::size_t k = d.mark_rows().size();
+      d.control[OZR_TEMBRIX_SCHUR] = 2;
+      d.x.resize(k * k);
+      EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+      const std::vector<double> in_core = std::exchange(d.x, std::vector<double>(k * k));
+
+      pds_factor_record<std::int64_t>& r = d.record();
+      const std::int64_t window = 6 * a.order(), entries = a.order() * a.order();
+      std::vector<std::int64_t> tables(3 * r.supernode_count);
+      std::vector<double> lower(window + entries), upper(lower);
+      pds_ooc_state disk{
+          window,       &tables[0],  &tables[r.supernode_count], &tables[2 * r.supernode_count],
+          lower.data(), upper.data()};
+      ozr_core::tembrix::value_file files[2];
+      r.ooc = &disk, r.ooc_panel_area = window, r.stores[0] = &files[0], r.stores[1] = &files[1];
+      r.control[control::out_of_core] = 2;
+      release_array(r, r.lower_values[0]);
+      renew_array<double>(r, r.value_storage, entries), renew_array<double>(r, r.solve_work, entries);
+      r.solution = d.x.data();
+      {
+        const level_groups groups = attach(ranks, r);
+        EXPECT_EQ(steps::copy_values(r), 0);
+        EXPECT_EQ(steps::factorise(r), 0);
+      }
+      EXPECT_EQ(d.x, in_core);
+      EXPECT_TRUE(d.solves_at_once(a, 2));
+    }
+  });
 }
 
 TEST_F(record_road, what_fails_on_one_disk_fails_everywhere) {
