@@ -170,9 +170,8 @@ class analyser {
       tied[k] = a.aids.partner && k + 1 < a.n && a.aids.partner[a.perm[k]] == a.perm[k + 1];
     }
 
-    supernode_plan<Int> plan =
-        plan_supernodes<Int>({a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()},
-                             a.leaves, chosen_.several_processes);
+    supernode_plan<Int> plan = plan_supernodes<Int>(
+        {a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()}, a.leaves);
     for (Int& column : plan.column_at) column = a.perm[column];
     set_order(std::move(plan.column_at));
     a.supernode_count = plan.count;

@@ -108,10 +108,9 @@ constexpr int64_t node_number(int64_t leaves, int64_t level, int64_t index) {
 // Gives each leading group a node of such a tree, so that a group's ancestors lie in its node or above it.
 class tree_cutter {
  public:
-  tree_cutter(const group_tree& tree, int64_t leaves, bool shared_nodes)
+  tree_cutter(const group_tree& tree, int64_t leaves)
       : tree_(tree),
         leaves_(leaves),
-        shared_nodes_(shared_nodes),
         node_(needed<int64_t>(tree.leading, no_node)),
         first_child_(needed<int64_t>(tree.leading, no_node)),
         sibling_(needed<int64_t>(tree.leading)),
@@ -168,8 +167,9 @@ class tree_cutter {
       return;
     }
     constexpr int most_branchings = 64;  // bounds the search on trees that have no good cut
-    // Those who share a node wait for each other, and are together about as fast as one side is.
-    const double speed_of_side = shared_nodes_ ? 1 : int64_t{1} << (level - 1);
+    // Those who share a node, threads or ranks, wait for each other. A side that has several of them is
+    // faster.
+    const double speed_of_side = level > 1 ? 2 : 1;
     forest taken;
     halves best;
     double alone = 0, best_time = std::numeric_limits<double>::infinity();
@@ -199,7 +199,6 @@ class tree_cutter {
 
   const group_tree& tree_;
   int64_t leaves_;
-  bool shared_nodes_;
   workspace<int64_t> node_, first_child_, sibling_;
   workspace<double> weight_;  // of each subtree
 };
@@ -241,9 +240,9 @@ workspace<Int> map_of(const workspace<int64_t>& node_end, int64_t leaves) {
 }  // namespace
 
 template <class Int>
-supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves, bool shared_nodes) {
+supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves) {
   const group_tree groups = merge_columns(tree);
-  const tree_cutter cutter(groups, leaves, shared_nodes);
+  const tree_cutter cutter(groups, leaves);
   const int64_t root = 2 * leaves - 2;
   const auto node_of = [&](int64_t g) { return g < groups.leading ? cutter.node_of(g) : root; };
 
@@ -282,7 +281,7 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
   return plan;
 }
 
-template supernode_plan<int64_t> plan_supernodes(const column_tree<int64_t>&, int64_t, bool);
-template supernode_plan<int32_t> plan_supernodes(const column_tree<int32_t>&, int64_t, bool);
+template supernode_plan<int64_t> plan_supernodes(const column_tree<int64_t>&, int64_t);
+template supernode_plan<int32_t> plan_supernodes(const column_tree<int32_t>&, int64_t);
 
 }  // namespace ozr_core::tembrix

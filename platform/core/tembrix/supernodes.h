@@ -33,8 +33,7 @@ struct supernode_plan {
 // Merges columns while few zeros arise and cuts wide supernodes into panels. The tree is cut into `leaves`
 // parts of about equal size, a power of two, and the nodes above them; supernodes are numbered leaves first,
 // then level by level, in postorder inside each.
-// `shared_nodes` says that all who work below a node work on it together, as ranks do; else one of them does.
 template <class Int>
-supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves, bool shared_nodes);
+supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves);
 
 }  // namespace ozr_core::tembrix

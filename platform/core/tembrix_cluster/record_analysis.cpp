@@ -153,7 +153,7 @@ class record_analyser {
       sizes[k] = scalars(r.perm[k]);
     }
     supernode_plan<Int> plan = plan_supernodes<Int>(
-        {n(), leading(), r.tree_parent, r.column_counts, sizes.data(), tied.data()}, leaves_, true);
+        {n(), leading(), r.tree_parent, r.column_counts, sizes.data(), tied.data()}, leaves_);
     for (Int& column : plan.column_at) column = r.perm[column];
     set_order(plan.column_at.data());
     subtrees_ = std::move(plan.subtree_map);
