@@ -1,10 +1,10 @@
-// Solves and Gauss-Seidel steps with sparse handles, as they are and after an analysis. The last number of
-// each name is the thread budget.
+// Solves and Gauss-Seidel steps with sparse handles, as they are and after an analysis. A number at the end
+// of a name is the thread budget.
 #include <benchmark/benchmark.h>
 
 #include <vector>
 
-#include "bench/sparse_matrices.h"
+#include "bench/solved_matrices.h"
 #include "ozr/service.h"
 
 namespace {
@@ -77,6 +77,28 @@ void sweep(benchmark::State& state, I, int fill, bool is_analysed) {
   ozr_serv_set_num_threads_local(0);
   calls<I>::destroy(matrix);
 }
+
+// The same calls as the peer's, after their analysis.
+template <class I>
+void run_analysed(benchmark::State& state, ozr::bench::csr_arrays<I>& arrays, ozr::bench::solve_kind kind) {
+  auto* const matrix = arrays.handle();
+  std::vector<double> b(arrays.rows, 1.0), x(arrays.rows);
+  if (kind == ozr::bench::solve_kind::sweep) {
+    const ozr_sparse_descriptor how = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_FULL, OZR_SPARSE_STORED_DIAGONAL};
+    calls<I>::set_symgs_hint(matrix, OZR_SPARSE_PLAIN, how, expected_calls);
+    calls<I>::optimize(matrix);
+    for (auto _ : state) calls<I>::symgs(OZR_SPARSE_PLAIN, matrix, how, 1, b.data(), x.data());
+  } else {
+    const int fill = kind == ozr::bench::solve_kind::lower ? OZR_SPARSE_LOWER : OZR_SPARSE_UPPER;
+    const ozr_sparse_descriptor how = {OZR_SPARSE_TRIANGULAR, fill, OZR_SPARSE_STORED_DIAGONAL};
+    announce_solves<I>(matrix, OZR_SPARSE_PLAIN, how);
+    for (auto _ : state) calls<I>::trsv(OZR_SPARSE_PLAIN, 1, matrix, how, b.data(), x.data());
+  }
+  calls<I>::destroy(matrix);
+}
+
+const bool added = ozr::bench::measure_solves(run_analysed<std::int64_t>, "i8") &&
+                   ozr::bench::measure_solves(run_analysed<std::int32_t>, "i4");
 
 // Finding out how many calls to time would build the matrix again and again.
 #define OZR_BENCHMARK(function, count, name, a...) \

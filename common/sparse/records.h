@@ -180,12 +180,18 @@ struct packed_side {
 //
 // Groups are runs of rows, the units that wait for each other. They are cut into slices, of which the last
 // may be short. Tasks are runs of groups, which one thread takes one after the other.
+//
+// Where rows that lie side by side leave threads nothing to share, the schedule renumbers them. Its groups
+// and slices are then those of the matrix with rows and columns at their new places, and sweeps work on
+// vectors in that order.
 template <class I>
 struct solve_schedule {
   I group_count;
   I task_count;
   I threads;  // more of them would only wait
 
+  I* row_place;  // both null unless the rows are renumbered
+  I* place_row;
   I* group_row_start;
   I* group_first_slice;
   I* task_group_start;
@@ -196,10 +202,13 @@ struct solve_schedule {
   I* succ_list;
   I* group_done;      // marks that every sweep turns over
   I* arrays;          // holds all of the above
-  void* work_vector;  // for Gauss-Seidel steps: an element for each row
+  void* inverse;      // of the diagonal elements of renumbered rows, once a call is announced that divides
+  void* work_vector;  // for Gauss-Seidel steps and for renumbered vectors
   std::int64_t busy;  // 1 while a call uses the marks and the work vector
 
   packed_side<I> lower, upper;
+
+  std::int64_t rows() const { return group_row_start[group_count]; }
 };
 
 // What the analyses of a storage made. It owns every record in it.
@@ -295,8 +304,8 @@ inline constexpr sizes sizes_of = {
     sizeof(handle<I>),          offsetof(handle<I>, storage), sizeof(storage<I>), sizeof(coo_storage<I>),
     sizeof(diagonal_record<I>), sizeof(solve_schedule<I>),    sizeof(slice<I>),   sizeof(lu_smoother<I>),
     sizeof(packed_copy<I>),     sizeof(row_partition<I>)};
-static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 168, 24, 112, 56, 8192});
-static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 160, 16, 96, 48, 4096});
+static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 192, 24, 112, 56, 8192});
+static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 184, 16, 96, 48, 4096});
 
 }  // namespace ozr::sparse
 

@@ -119,7 +119,7 @@ const plan_node<I>* find_trsv_plan(const handle<I>& matrix, operation op, const 
 
 // The schedule of Gauss-Seidel steps with the whole matrix, where it holds the triangle of this solve.
 template <class I>
-const solve_schedule<I>* schedule_of_steps(const handle<I>& matrix, operation op, const descriptor& how) {
+solve_schedule<I>* schedule_of_steps(const handle<I>& matrix, operation op, const descriptor& how) {
   const descriptor whole = {how.type, fill_mode::full, how.diagonal};
   const bool serves = how.fill != fill_mode::full && find_plan(matrix.plans[symgs_plans], op, whole);
   return serves ? schedule_of(matrix.storage) : nullptr;
@@ -134,12 +134,13 @@ status trsv(const handle<I>* matrix, operation op, const descriptor& how, T alph
   os::flush_standard_output();
   const right_hand_sides<T> side = {.alpha = alpha, .x = x, .y = y};
   const plan_node<I>* const plan = find_trsv_plan(*matrix, op, how);
-  const solve_schedule<I>* const schedule =
-      !plan && alpha == T(1) ? schedule_of_steps(*matrix, op, how) : nullptr;
-  if (!schedule) return solve(*matrix, plan, op, how, side);
-  walk_schedule(
-      solve_update(*schedule, how.fill == fill_mode::lower, inverse_diagonal<T>(*matrix, how), side));
-  return status::success;
+  solve_schedule<I>* const schedule = !plan && alpha == T(1) ? schedule_of_steps(*matrix, op, how) : nullptr;
+  if (schedule) {
+    const single_thread_scope one_thread;
+    if (solve_with_slices(*schedule, how.fill == fill_mode::lower, inverse_diagonal<T>(*matrix, how), side))
+      return status::success;
+  }
+  return solve(*matrix, plan, op, how, side);
 }
 
 // Y := alpha inv(op(A)) X

@@ -33,12 +33,4 @@ const T* inverse_diagonal(const handle<I>& matrix, const descriptor& how) {
                                              : static_cast<const T*>(matrix.storage->diagonal->inv_diag);
 }
 
-// A solve with one right-hand side and one side of a schedule.
-template <class T, class I>
-group_update<T, I> solve_update(const solve_schedule<I>& schedule, bool lower, const T* inverse,
-                                const right_hand_sides<T>& sides) {
-  return {&schedule, lower ? row_rule::solve_lower : row_rule::solve_upper, inverse, sides.alpha, sides.x,
-          sides.y};
-}
-
 }  // namespace ozr::sparse

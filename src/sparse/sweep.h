@@ -9,9 +9,12 @@
 
 #include "common/core/sparse_kernels.h"
 #include "common/sparse/records.h"
+#include "common/workspace.h"
 #include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
+#include "src/sparse/row_loop.h"
+#include "src/sparse/solves.h"
 
 namespace ozr::sparse {
 
@@ -39,18 +42,35 @@ class schedule_use {
   const bool is_granted_;
 };
 
-// Applies a rule to all groups on the calling thread. Only reads the schedule.
+// The schedule's work vector for the call that may use it, else `count` elements in `own`. Null when these
+// are refused.
 template <class T, class I>
-void walk_schedule(const group_update<T, I>& update) {
-  core::run(update, 0, update.schedule->group_count);
+T* work_vector(const schedule_use<I>& use, const solve_schedule<I>& schedule, std::int64_t count,
+               workspace<T>& own) {
+  return use ? static_cast<T*>(schedule.work_vector) : (own = workspace<T>(count)).data();
 }
 
-// The same with as many threads as pay, and with the same result.
+// Vectors on their way into the order of a renumbered schedule, and back. Both loops go by rows: the places
+// of a wave follow the order of its rows roughly, so that few cache lines are in use at a time.
+template <class T, class I>
+void copy_to_places(const solve_schedule<I>& schedule, const T* from, T* to) {
+  for_row_ranges(schedule.rows(), schedule.rows(), [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t row = begin; row < end; ++row) to[schedule.row_place[row]] = from[row];
+  });
+}
+template <class T, class I>
+void copy_to_rows(const solve_schedule<I>& schedule, const T* from, T* to) {
+  for_row_ranges(schedule.rows(), schedule.rows(), [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t row = begin; row < end; ++row) to[row] = from[schedule.row_place[row]];
+  });
+}
+
+// Applies a rule to all groups, with as many threads as pay and the same result for any number of them.
 template <class T, class I>
 void run_sweep(const schedule_use<I>& use, const group_update<T, I>& update) {
   const solve_schedule<I>& schedule = *update.schedule;
   const std::int64_t threads = use ? std::min<std::int64_t>(thread_budget(), schedule.threads) : 1;
-  if (threads == 1) return walk_schedule(update);
+  if (threads == 1) return core::run(update, 0, schedule.group_count);
 
   const bool down = update.rule != row_rule::solve_upper;
   const I* const awaited_start = down ? schedule.pred_start : schedule.succ_start;
@@ -71,6 +91,28 @@ void run_sweep(const schedule_use<I>& use, const group_update<T, I>& update) {
       mark(group).store(done, std::memory_order_release);
     }
   });
+}
+
+// A solve with one right-hand side and one side of a schedule; `inverse` is in the order of the matrix.
+// False, with nothing written, when another call has the work vector and memory for a second one is refused.
+template <class T, class I>
+bool solve_with_slices(solve_schedule<I>& schedule, bool lower, const T* inverse,
+                       const right_hand_sides<T>& sides) {
+  using update = group_update<T, I>;
+  const schedule_use use(schedule);
+  const row_rule rule = lower ? row_rule::solve_lower : row_rule::solve_upper;
+  if (!schedule.row_place) {
+    run_sweep(use, update{&schedule, rule, inverse, sides.alpha, sides.x, sides.y});
+    return true;
+  }
+  workspace<T> own;
+  T* const y = work_vector(use, schedule, schedule.rows(), own);
+  if (!y) return false;
+  copy_to_places(schedule, sides.x, y);
+  run_sweep(use, update{&schedule, rule, inverse ? static_cast<const T*>(schedule.inverse) : nullptr,
+                        sides.alpha, y, y});
+  copy_to_rows(schedule, y, sides.y);
+  return true;
 }
 
 }  // namespace ozr::sparse

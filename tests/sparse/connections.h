@@ -41,6 +41,24 @@ inline connections tangle() {
   return made;
 }
 
+// No bands: rows of four colours in any order, connected to earlier ones of lower colours, near and far. The
+// last rows are a chain with shortcuts, which ends the few wide waves with many narrow ones.
+inline connections scatter() {
+  constexpr std::int64_t rows = 14003, colours = 4, tail = 30;
+  connections made(rows);
+  std::vector<std::uint32_t> colour(rows);
+  std::mt19937 source(1);
+  for (std::int64_t i = 1; i < rows; ++i) {
+    colour[i] = source() % colours;
+    for (std::uint32_t tries = source() % 12; tries > 0; --tries) {
+      const std::int64_t other = source() % i;
+      if (colour[other] < colour[i]) made[i].push_back(other);
+    }
+    if (i >= rows - tail) made[i].insert(made[i].end(), {i - 1, i - 3});
+  }
+  return made;
+}
+
 // Each row waits for the one before it.
 inline connections chain() { return grid_of(5000, 1, 1); }
 

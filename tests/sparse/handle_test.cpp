@@ -212,7 +212,7 @@ TEST(Records, AreFreedWithAllTheyOwn) {
     fill(l.lower_values, l.lower_row_start, l.lower_columns, l.upper_values, l.upper_row_start,
          l.upper_columns, l.work);
     solve_schedule<I>& s = *(a.schedule = new_record<solve_schedule<I>>().release());
-    fill(s.arrays, s.work_vector);
+    fill(s.arrays, s.inverse, s.work_vector);
     for (packed_side<I>* side : {&s.lower, &s.upper}) fill(side->slices, side->col_index, side->values);
     s.group_row_start = s.arrays;  // inside of it
     return made;

@@ -36,8 +36,11 @@ struct scheduled {
     return {row_start.data(), 0, row_start.data() + 1, 0, col_index.data(), 0};
   }
 
+  std::int64_t place_of(std::int64_t row) const {
+    return schedule->row_place ? schedule->row_place[row] : row;
+  }
   std::int64_t group_of(std::int64_t row) const {
-    return run_of(schedule->group_row_start, schedule->group_count, row);
+    return run_of(schedule->group_row_start, schedule->group_count, place_of(row));
   }
   std::int64_t task_of(std::int64_t group) const {
     return run_of(schedule->task_group_start, schedule->task_count, group);
@@ -83,6 +86,7 @@ TEST(Schedule, OrdersConnectedRowsByOneLinkForEachTask) {
       const scheduled made(earlier, stored);
       const auto& s = *made.schedule;
       ASSERT_GT(s.threads, 1);
+      ASSERT_EQ(s.row_place, nullptr);
       ASSERT_EQ(s.group_row_start[0], 0);
       ASSERT_EQ(s.group_row_start[s.group_count], std::ssize(earlier));
       numbers claim(s.task_count, -1);
@@ -126,6 +130,7 @@ TEST(Schedule, BeginsTasksWhereTheyCanRunAhead) {
       {"long lines", grid_of(3000, 20, 1), 3000, true},
       {"lines that threads would wait for too often", grid_of(600, 20, 1), 600, false},
       {"short lines", grid_of(100, 100, 1), 100 * 100, false},
+      {"small planes", grid_of(20, 20, 50), 20 * 20 * 50, false},
       {"a chain", chain(), 5000, false},
       {"one row", connections(1), 1, false},
   };
@@ -140,8 +145,42 @@ TEST(Schedule, BeginsTasksWhereTheyCanRunAhead) {
         for (std::int64_t task = 0; task < s.task_count; ++task)
           ASSERT_EQ(s.group_row_start[s.task_group_start[task]], task * c.task_rows);
         EXPECT_EQ(s.threads > 1, c.is_shared);
+        EXPECT_EQ(s.row_place, nullptr);
       }
     }
+  }
+}
+
+TEST(Schedule, RenumbersRowsWithoutBandsAndKeepsTheirOrder) {
+  const connections earlier = scatter();
+  const std::int64_t rows = std::ssize(earlier);
+  for (const side stored : {side::lower, side::upper, side::either}) {
+    SCOPED_TRACE(testing::Message() << "side " << static_cast<int>(stored));
+    const scheduled made(earlier, stored);
+    const auto& s = *made.schedule;
+    ASSERT_NE(s.row_place, nullptr);
+    ASSERT_EQ(s.rows(), rows);
+    EXPECT_GE(s.threads, 8);
+
+    // All groups that are done when a group begins, on the way down.
+    std::vector<std::set<std::int64_t>> done(s.group_count);
+    for (std::int32_t claim = 0; claim < s.task_count; ++claim) {
+      const std::int32_t group = s.task_group_start[s.task_list[claim]];
+      for (const std::int32_t awaited : made.pred(group)) {
+        ASSERT_TRUE(done[awaited].contains(awaited)) << "claimed too late";
+        done[group].insert(done[awaited].begin(), done[awaited].end());
+      }
+      done[group].insert(group);
+    }
+    for (std::int64_t row = 0; row < rows; ++row) {
+      ASSERT_EQ(s.place_row[s.row_place[row]], row);
+      for (const std::int64_t other : earlier[row]) {
+        ASSERT_LT(s.row_place[other], s.row_place[row]);
+        ASSERT_TRUE(done[made.group_of(row)].contains(made.group_of(other))) << "row " << row;
+      }
+    }
+    const budget_scope one(1);
+    EXPECT_TRUE(std::equal(s.row_place, s.row_place + rows, scheduled(earlier, stored).schedule->row_place));
   }
 }
 

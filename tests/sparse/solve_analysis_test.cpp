@@ -180,7 +180,8 @@ TYPED_TEST(AnalysedSolves, EqualPlainOnesForEveryBudget) {
   const std::pair<connections, oddities> cases[] = {
       {grid(), {.base = 1}},
       {tangle(), {.has_gaps = true}},
-      {tangle(), {.base = 1, .has_gaps = true, .is_one_sided = true}}};
+      {tangle(), {.base = 1, .has_gaps = true, .is_one_sided = true}},
+      {scatter(), {.base = 1, .has_gaps = true}}};
   for (const auto& [earlier, odd] : cases) {
     twins<typename TypeParam::element, typename TypeParam::index> matrix(earlier, odd);
     matrix.prepare_everything();
@@ -225,7 +226,7 @@ TEST(AnalysedSolves, HaveNothingToDoWithoutRows) {
 }
 
 TEST(AnalysedSolves, StepWithMoreColumnsThanRows) {
-  for (const connections& earlier : {grid(), grid_of(4, 4, 1)}) {
+  for (const connections& earlier : {grid(), grid_of(4, 4, 1), scatter()}) {
     twins<double, std::int32_t> matrix(earlier, {.more_columns = 12});
     matrix.prepare_step(symmetric(OZR_SPARSE_FULL));
     matrix.expect_equal_steps(OZR_SPARSE_FULL);
@@ -367,6 +368,47 @@ TEST(AnalysedSolves, GiveTheSameBitsAgainAndAgainOnMoreThreadsThanCores) {
   };
   const auto expected = solves(1);
   for (int i = 0; i < 100; ++i) ASSERT_TRUE(solves(threads) == expected) << "round " << i;
+}
+
+// Solves that borrow the schedule of steps are among them. So is the call that finds a schedule busy: it
+// takes memory for its vectors, and a solve comes to its end even without.
+TEST(AnalysedSolves, GiveTheSameBitsAlongRenumberedRows) {
+  using call = calls<double, std::int64_t>;
+  const ozr_sparse_descriptor lower = triangle(OZR_SPARSE_LOWER), whole = symmetric(OZR_SPARSE_FULL);
+  const auto results = [&](twins<double, std::int64_t>& matrix, int budget) {
+    const budget_scope scope(budget);
+    std::vector<double> x = matrix.b, y = matrix.b;
+    EXPECT_EQ(
+        call::symgs_mv(OZR_SPARSE_PLAIN, matrix.analysed, whole, 3, matrix.b.data(), x.data(), y.data()), 0);
+    return std::vector{x, y, matrix.solve(matrix.analysed, OZR_SPARSE_PLAIN, lower, 3),
+                       matrix.solve(matrix.analysed, OZR_SPARSE_TRANSPOSED, lower, 3),
+                       matrix.solve(matrix.analysed, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_UPPER), 1)};
+  };
+  twins<double, std::int64_t> matrix(scatter(), {.is_one_sided = true});
+  for (const std::int32_t op : transpositions) matrix.prepare_solve(op, lower);
+  matrix.prepare_step(whole);
+  auto& of_steps = *schedule_of(matrix.analysed->storage);
+  auto& of_solves = *schedule_of(triangle_of(*matrix.analysed, fill_mode::lower));
+  ASSERT_TRUE(of_steps.row_place && of_solves.row_place);
+  matrix.expect_equal_steps(whole.fill);
+  matrix.expect_equal_solve(OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_UPPER), 1);
+  const auto expected = results(matrix, 1);
+  for (int i = 0; i < 10; ++i) {
+    for (const int budget : budgets) ASSERT_TRUE(results(matrix, budget) == expected) << "budget " << budget;
+  }
+
+  const schedule_use other_step(of_steps), other_solve(of_solves);
+  EXPECT_TRUE(results(matrix, 8) == expected);
+  std::vector<double> y = matrix.b;
+  {
+    const ozr_core::allocation_watch watch(1);
+    EXPECT_EQ(call::symgs(OZR_SPARSE_PLAIN, matrix.analysed, whole, 3, matrix.b.data(), y.data()),
+              OZR_SPARSE_NO_MEMORY);
+  }
+  const ozr_core::allocation_watch watch(1);
+  EXPECT_EQ(call::trsv(OZR_SPARSE_PLAIN, 3, matrix.analysed, lower, y.data(), y.data()), 0);
+  EXPECT_TRUE(watch.refused());
+  EXPECT_TRUE(close(y, expected[2], tolerance<double>(matrix.longest_row, magnitude(y))));
 }
 
 // Threads that solve and sweep with one handle share its schedule, or do without.
@@ -578,6 +620,19 @@ std::set<int> statuses_without_memory(const Make& make, const Check& check) {
     EXPECT_EQ(blocks, 0);
     if (!refused || testing::Test::HasFailure()) return statuses;
   }
+}
+
+TEST(SolveAnalysis, SurvivesRefusedMemoryWhileRenumbering) {
+  const budget_scope several(2);
+  const connections earlier = scatter();
+  const ozr_sparse_descriptor lower = triangle(OZR_SPARSE_LOWER);
+  const auto make = [&] {
+    auto made = std::make_unique<twins<float, std::int32_t>>(earlier);
+    calls<float, std::int32_t>::set_trsv_hint(made->analysed, OZR_SPARSE_PLAIN, lower, 100);
+    return made;
+  };
+  const auto check = [&](auto& made) { made.expect_equal_solve(OZR_SPARSE_PLAIN, lower, 2); };
+  EXPECT_TRUE(statuses_without_memory(make, check).contains(OZR_SPARSE_FAILED));
 }
 
 TYPED_TEST(SolveAnalyses, SurviveRefusedMemory) {

@@ -37,7 +37,7 @@ void free_schedule(solve_schedule<I>* schedule) {
   if (!schedule) return;
   for (const packed_side<I>& side : {schedule->lower, schedule->upper})
     free_all(side.slices, side.col_index, side.values);
-  free_all(schedule->arrays, schedule->work_vector, schedule);
+  free_all(schedule->arrays, schedule->inverse, schedule->work_vector, schedule);
 }
 
 template <class I>

@@ -3,13 +3,18 @@
 // subtrees of a dissection, anywhere within a colour. Their groups let them follow each other closely.
 //
 // Long tasks cost less, short ones let more threads in. Several lengths are tried, each in a draft.
+//
+// A matrix without bands has short entries everywhere. Its rows are renumbered wave by wave, in a last draft
+// whose tasks are the pieces of the waves.
 #include "src/sparse/optimize/schedule.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
 
+#include "src/sparse/optimize/waves.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
 
@@ -26,6 +31,12 @@ constexpr double least_gain = 1.5;
 constexpr std::int64_t groups_per_task = 32, shortest_group = 128, longest_group = 1024;
 // What a thread could solve in the time that news takes from one processor to another, in rows.
 constexpr std::int64_t handover = 256;
+// Below this width it is worth a walk over all entries to find the waves.
+constexpr double narrow = 4;
+// How much wider the waves have to be to make up for moving the vectors to and fro.
+constexpr double least_gain_of_waves = 3;
+// Each piece of a wave waits for all pieces of the wave before, so there mustn't be many.
+constexpr std::int64_t most_pieces = 32, shortest_piece = 256;
 
 // For each group a list of others. There are no values.
 template <class I>
@@ -74,7 +85,8 @@ struct draft {
   std::int64_t tasks = 0, groups = 0;
   workspace<I> task_group_start, group_row_start, group_task;
   link_list<I> pred;
-  double width = 1;  // the work, over the time that it takes any number of threads
+  workspace<I> row_place, place_row;  // without memory while the rows keep their numbers
+  double width = 1;                   // the work, over the time that it takes any number of threads
 };
 
 // Tells of each row whether no entry shorter than `length` connects a row before it with the row or a later
@@ -101,26 +113,37 @@ void find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int64
   });
 }
 
-// Tasks of `length` rows at least begin at gaps.
 template <class I>
-status cut_groups(const bool* is_gap, std::int64_t rows, std::int64_t length, draft<I>& made) {
-  const std::int64_t most_tasks = rows / length + 1, most_groups = rows / shortest_group + most_tasks;
+bool make_room(std::int64_t most_tasks, std::int64_t most_groups, draft<I>& made) {
   made.task_group_start = workspace<I>(most_tasks + 1);
   made.group_row_start = workspace<I>(most_groups + 1);
   made.group_task = workspace<I>(most_groups);
-  if (!made.task_group_start || !made.group_row_start || !made.group_task) return status::no_memory;
-  for (std::int64_t begin = 0, end; begin < rows; begin = end, ++made.tasks) {
+  return made.task_group_start && made.group_row_start && made.group_task;
+}
+
+// Puts the next rows into a task, in groups of `step` rows.
+template <class I>
+void add_task(const range& rows, std::int64_t step, draft<I>& made) {
+  made.task_group_start[made.tasks] = static_cast<I>(made.groups);
+  for (std::int64_t row = rows.begin; row < rows.end; row += step, ++made.groups) {
+    made.group_row_start[made.groups] = static_cast<I>(row);
+    made.group_task[made.groups] = static_cast<I>(made.tasks);
+  }
+  made.task_group_start[++made.tasks] = static_cast<I>(made.groups);
+  made.group_row_start[made.groups] = static_cast<I>(rows.end);
+}
+
+// Tasks of `length` rows at least begin at gaps.
+template <class I>
+status cut_groups(const bool* is_gap, std::int64_t rows, std::int64_t length, draft<I>& made) {
+  const std::int64_t most_tasks = rows / length + 1;
+  if (!make_room(most_tasks, rows / shortest_group + most_tasks, made)) return status::no_memory;
+  for (std::int64_t begin = 0, end; begin < rows; begin = end) {
     end = std::find(is_gap + std::min(begin + length, rows), is_gap + rows, true) - is_gap;
     const std::int64_t step = std::clamp((end - begin) / groups_per_task, shortest_group, longest_group) /
                               packed_height * packed_height;
-    made.task_group_start[made.tasks] = static_cast<I>(made.groups);
-    for (std::int64_t row = begin; row < end; row += step, ++made.groups) {
-      made.group_row_start[made.groups] = static_cast<I>(row);
-      made.group_task[made.groups] = static_cast<I>(made.tasks);
-    }
+    add_task({begin, end}, step, made);
   }
-  made.task_group_start[made.tasks] = static_cast<I>(made.groups);
-  made.group_row_start[made.groups] = static_cast<I>(rows);
   return status::success;
 }
 
@@ -196,6 +219,57 @@ status make_draft(const triangle_pattern<I>& entries, const bool* is_gap, std::i
   return done == status::success ? estimate_width(made) : done;
 }
 
+// A power of two: that comes out even on most numbers of threads.
+std::int64_t pieces_of(const range& wave) {
+  return std::bit_floor<std::uint64_t>(
+      std::clamp<std::int64_t>(wave.size() / shortest_piece, 1, most_pieces));
+}
+
+// Every piece of a wave is a task of one group. Waves of a single piece that follow each other make one task.
+template <class I>
+status make_draft_of_waves(const row_waves<I>& waves, std::int64_t rows, draft<I>& made) {
+  const std::int64_t most_tasks = 2 * (rows / shortest_piece) + 1;
+  const workspace<range> awaited(most_tasks);
+  if (!awaited || !make_room(most_tasks, most_tasks, made)) return status::no_memory;
+  range before;
+  for (std::int64_t wave = 0; wave < waves.count();) {
+    range own = waves.places(wave++);
+    const std::int64_t pieces = pieces_of(own), first = made.groups;
+    while (pieces == 1 && wave < waves.count() && pieces_of(waves.places(wave)) == 1)
+      own.end = waves.places(wave++).end;
+    for (std::int64_t piece = 0; piece < pieces; ++piece) {
+      const range cut = share(piece, pieces, own.size());
+      awaited[made.groups] = before;
+      add_task({own.begin + cut.begin, own.begin + cut.end}, cut.size(), made);
+    }
+    before = {first, made.groups};
+  }
+  const status linked =
+      made.pred.build(made.groups, made.groups, std::identity(), [&](std::int64_t group, const auto& add) {
+        for (std::int64_t other = awaited[group].begin; other < awaited[group].end; ++other)
+          add(static_cast<I>(other));
+      });
+  return linked == status::success ? estimate_width(made) : linked;
+}
+
+template <class I>
+status try_waves(const triangle_pattern<I>& entries, std::int64_t rows, draft<I>& best) {
+  row_waves<I> waves;
+  if (!waves.find(entries, rows)) return status::no_memory;
+  draft<I> tried;
+  const status done = make_draft_of_waves(waves, rows, tried);
+  if (done != status::success || tried.width <= least_gain_of_waves * best.width) return done;
+  tried.row_place = workspace<I>(rows);
+  tried.place_row = workspace<I>(rows);
+  if (!tried.row_place || !tried.place_row ||
+      !waves.renumber(tried.group_row_start.data(), tried.groups, tried.row_place.data(),
+                      tried.place_row.data())) {
+    return status::no_memory;
+  }
+  best = std::move(tried);
+  return status::success;
+}
+
 // Lists the tasks wave by wave: each waits for tasks of earlier waves alone.
 template <class I>
 bool order_tasks(const draft<I>& made, I* list) {
@@ -244,12 +318,17 @@ status keep_draft(const draft<I>& from, record_owner<solve_schedule<I>>& result)
   const status transposed = from.pred.transpose(groups, succ);
   if (transposed != status::success) return transposed;
   record_owner<solve_schedule<I>> made = new_record<solve_schedule<I>>();
-  joined_arrays<I> arrays(groups + 4 * (groups + 1) + 2 * tasks + 1 + 2 * links);
+  const std::int64_t places = from.row_place.size();
+  joined_arrays<I> arrays(2 * places + groups + 4 * (groups + 1) + 2 * tasks + 1 + 2 * links);
   if (!made || !arrays) return status::no_memory;
   solve_schedule<I>& s = *made;
   s.group_count = static_cast<I>(groups);
   s.task_count = static_cast<I>(tasks);
   s.threads = static_cast<I>(threads_for(from));
+  if (from.row_place) {
+    s.row_place = arrays.add(from.row_place.data(), places);
+    s.place_row = arrays.add(from.place_row.data(), places);
+  }
   s.group_row_start = arrays.add(from.group_row_start.data(), groups + 1);
   s.group_first_slice = arrays.add(groups + 1);
   s.group_first_slice[0] = 0;
@@ -288,7 +367,8 @@ status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows,
     if (best.tasks <= 1 || tried.width > least_gain * best.width) best = std::move(tried);
     if (best.width >= wide_enough) break;
   }
-  return keep_draft(best, result);
+  const status done = best.width < narrow ? try_waves(entries, rows, best) : status::success;
+  return done == status::success ? keep_draft(best, result) : done;
 }
 
 #define OZR_INSTANTIATE(w, I) \

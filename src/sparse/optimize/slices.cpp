@@ -1,12 +1,15 @@
 // One walk over the slices measures them, another one packs them where the widths have left room. Groups are
-// shared out among the threads; the arrays are the same for any number of them.
+// shared out among the threads; the arrays are the same for any number of them. Renumbered rows are packed
+// from a copy in their new order.
 #include "src/sparse/optimize/slices.h"
 
 #include <algorithm>
 #include <limits>
 #include <numeric>
 
+#include "common/sparse/row_sort.h"
 #include "src/sparse/storage.h"
+#include "src/sparse/two_pass.h"
 
 namespace ozr::sparse {
 namespace {
@@ -15,15 +18,14 @@ namespace {
 template <class I, class Visit>
 void slice_walk(const solve_schedule<I>& schedule, const Visit& visit) {
   const I* const start = schedule.group_row_start;
-  for_row_ranges(
-      schedule.group_count, start[schedule.group_count], [&](std::int64_t begin, std::int64_t end) {
-        for (std::int64_t group = begin; group < end; ++group) {
-          std::int64_t number = schedule.group_first_slice[group];
-          for (std::int64_t row = start[group]; row < start[group + 1]; row += packed_height) {
-            visit(number++, range{row, std::min<std::int64_t>(row + packed_height, start[group + 1])});
-          }
-        }
-      });
+  for_row_ranges(schedule.group_count, schedule.rows(), [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t group = begin; group < end; ++group) {
+      std::int64_t number = schedule.group_first_slice[group];
+      for (std::int64_t row = start[group]; row < start[group + 1]; row += packed_height) {
+        visit(number++, range{row, std::min<std::int64_t>(row + packed_height, start[group + 1])});
+      }
+    }
+  });
 }
 
 // The positions of a row's entries, by the slots that they go into.
@@ -129,12 +131,35 @@ bool place_slices(const workspace<slice<I>>& slices) {
   return true;
 }
 
-}  // namespace
+// Rows and columns at their places, sorted again. Columns without a row stay where they are.
+template <class T, class I>
+status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T, I>& side,
+                       line_arrays<I, T>& copy) {
+  const std::int64_t rows = schedule.rows();
+  const auto pass = [&](std::int64_t, const range& own, const sparse_result<T, I>& to) {
+    for (std::int64_t place = own.begin; place < own.end; ++place) {
+      const std::int64_t row = schedule.place_row[place], first = side.begin(row),
+                         count = side.end(row) - first;
+      if (to.pass == result_pass::count) {
+        to.row_start[place + 1] = static_cast<I>(count);
+        continue;
+      }
+      I* const columns = to.col_index + to.row_start[place];
+      T* const values = to.values + to.row_start[place];
+      for (std::int64_t k = 0; k < count; ++k) {
+        const std::int64_t column = side.column(first + k);
+        columns[k] = column < rows ? schedule.row_place[column] : static_cast<I>(column);
+        values[k] = side.values[first + k];
+      }
+      sort_row(columns, count, companion<T>{values});
+    }
+  };
+  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), result_parts(rows), rows, 0, 1, copy, pass);
+}
 
 template <class T, class I>
-status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side) {
-  packed_side<I>& packed = lower ? schedule.lower : schedule.upper;
-  if (packed.slices) return status::success;
+status pack_side(const solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side,
+                 packed_side<I>& packed) {
   const std::int64_t count = schedule.group_first_slice[schedule.group_count];
   workspace<slice<I>> slices = storage_array<slice<I>>(count + 1);
   if (!slices) return status::no_memory;
@@ -155,6 +180,22 @@ status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_row
   });
   packed = {slices.release_to_owner(), col_index.release_to_owner(), values.release_to_owner()};
   return status::success;
+}
+
+}  // namespace
+
+template <class T, class I>
+status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side) {
+  packed_side<I>& packed = lower ? schedule.lower : schedule.upper;
+  if (packed.slices) return status::success;
+  if (!schedule.row_place) return pack_side(schedule, lower, side, packed);
+  line_arrays<I, T> copy;
+  const status copied = copy_renumbered(schedule, side, copy);
+  if (copied != status::success) return copied;
+  const I* const start = copy.row_start.data();
+  const triangle_rows<T, I> renumbered = {{start, 0, start + 1, 0, copy.col_index.data(), 0},
+                                          copy.values.data()};
+  return pack_side(schedule, lower, renumbered, packed);
 }
 
 #define OZR_INSTANTIATE(p, T, w, I) \

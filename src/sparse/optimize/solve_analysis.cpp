@@ -77,9 +77,9 @@ template <class T, class I>
 status solve_along_schedule(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
                             const right_hand_sides<T>& sides) {
   solve_schedule<I>& schedule = *schedule_of(triangle_of(matrix, plan.how.fill));
-  run_sweep(schedule_use(schedule),
-            solve_update(schedule, solves_lower(plan), inverse_diagonal<T>(matrix, how), sides));
-  return status::success;
+  const bool is_solved =
+      solve_with_slices(schedule, solves_lower(plan), inverse_diagonal<T>(matrix, how), sides);
+  return is_solved ? status::success : substitute(matrix, plan, how, sides);
 }
 
 template <class T, class I>
@@ -135,6 +135,29 @@ auto* whole_matrix(Handle& matrix, fill_mode fill) {
   return fill == fill_mode::full ? matrix.storage : triangle_of(matrix, fill);
 }
 
+// A step keeps the rest of each row. Along renumbered rows it has a copy of x behind them.
+template <class I>
+std::int64_t work_elements(const handle<I>& matrix, const solve_schedule<I>& schedule) {
+  return std::int64_t{matrix.rows} + (schedule.row_place ? matrix.columns : 0);
+}
+
+// The sweeps of a step, given the first one. Its rest ends as A x where the product is asked for.
+template <class T, class I>
+void run_step(const schedule_use<I>& use, const group_update<T, I>& down, bool with_product,
+              std::int64_t entries) {
+  using update = group_update<T, I>;
+  T* const x = down.out;
+  // rest := b - L x, x := inv(D) (rest - U x)
+  run_sweep(use, down);
+  // x := inv(D + U) rest
+  run_sweep(use, update{down.schedule, row_rule::solve_upper, down.inverse, T(1), down.rest, x});
+  if (!with_product) return;
+  // rest := rest + L x, since rest is (D + U) x now
+  const update product = {down.schedule, row_rule::add_lower, nullptr, T(1), x, down.rest};
+  for_row_ranges(down.schedule->group_count, entries,
+                 [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
+}
+
 template <class T, class I>
 status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
                            const gauss_seidel_step<T>& step) {
@@ -143,9 +166,11 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
   const storage<I>* const whole = whole_matrix(matrix, plan.how.fill);
   solve_schedule<I>& schedule = *schedule_of(whole);
   const schedule_use use(schedule);
-  workspace<T> own_rest;
-  if (!step.y && !use && !(own_rest = workspace<T>(rows))) return status::no_memory;
-  T* const rest = step.y ? step.y : use ? static_cast<T*>(schedule.work_vector) : own_rest.data();
+  workspace<T> own;
+  T* const rest = step.y && !schedule.row_place
+                      ? step.y
+                      : work_vector(use, schedule, work_elements(matrix, schedule), own);
+  if (!rest) return status::no_memory;
 
   // Columns without a row keep their x.
   const bool from_zero = step.alpha == T(0) && matrix.columns == rows;
@@ -156,17 +181,20 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
     });
   }
   using update = group_update<T, I>;
-  const T* const inverse = inverse_diagonal<T>(matrix, plan.how);
-  // rest := b - L x, x := inv(D) (rest - U x)
   const row_rule relax = from_zero ? row_rule::relax_from_zero : row_rule::relax;
-  run_sweep(use, update{&schedule, relax, inverse, T(1), step.b, step.x, rest});
-  // x := inv(D + U) rest
-  run_sweep(use, update{&schedule, row_rule::solve_upper, inverse, T(1), rest, step.x});
-  if (!step.y) return status::success;
-  // y := rest + L x, since rest is (D + U) x now
-  const update product = {&schedule, row_rule::add_lower, nullptr, T(1), step.x, step.y};
-  for_row_ranges(schedule.group_count, whole->nnz,
-                 [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
+  if (!schedule.row_place) {
+    const T* const inverse = inverse_diagonal<T>(matrix, plan.how);
+    run_step(use, update{&schedule, relax, inverse, T(1), step.b, step.x, rest}, step.y, whole->nnz);
+    return status::success;
+  }
+  T* const x = rest + rows;
+  copy_to_places(schedule, step.b, rest);
+  if (!from_zero) copy_to_places(schedule, step.x, x);
+  std::copy(step.x + rows, step.x + matrix.columns, x + rows);
+  const T* const inverse = static_cast<const T*>(schedule.inverse);
+  run_step(use, update{&schedule, relax, inverse, T(1), rest, x, rest}, step.y, whole->nnz);
+  copy_to_rows(schedule, x, step.x);
+  if (step.y) copy_to_rows(schedule, rest, step.y);
   return status::success;
 }
 
@@ -186,6 +214,21 @@ status prepare_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how
   if (done != status::success) return done;
   const bool divides = how.diagonal == diagonal_kind::stored;
   return divides && !can_divide_by_diagonal(of, how) ? status::invalid : status::success;
+}
+
+// The work vector of a schedule, and the diagonal in its order if the call divides by one.
+template <class T, class I>
+bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedule<I>& schedule) {
+  if (!schedule.work_vector)
+    schedule.work_vector = storage_array<T>(work_elements(matrix, schedule)).release_to_owner();
+  if (!schedule.work_vector) return false;
+  const T* const inverse = inverse_diagonal<T>(matrix, how);
+  if (!schedule.row_place || !inverse || schedule.inverse) return true;
+  workspace<T> renumbered = storage_array<T>(matrix.rows);
+  if (!renumbered) return false;
+  copy_to_places(schedule, inverse, renumbered.data());
+  schedule.inverse = renumbered.release_to_owner();
+  return true;
 }
 
 template <class T, class I>
@@ -212,6 +255,8 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (schedule &&
       ensure_slices(*schedule, solves_lower(plan), solved_side<T>(matrix, plan)) != status::success)
     return status::failed;
+  if (schedule && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
+    return status::failed;
   set_function(plan, schedule ? solve_along_schedule<T, I> : substitute<T, I>);
   return status::success;
 }
@@ -235,17 +280,16 @@ status prepare_csr_trsv(handle<I>& matrix, plan_node<I>& plan) {
 
 // A schedule with all that a step reads and writes, even where it has a single task.
 template <class T, class I>
-bool ensure_step_schedule(handle<I>& matrix, fill_mode fill) {
-  const storage<I>& whole = *whole_matrix(matrix, fill);
+bool ensure_step_schedule(handle<I>& matrix, const descriptor& how) {
+  const storage<I>& whole = *whole_matrix(matrix, how.fill);
   solve_schedule<I>*& schedule = whole.analysis->schedule;
   if (!schedule) {
     record_owner<solve_schedule<I>> made;
-    if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
+    if (make_schedule(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, made) != status::success)
       return false;
     schedule = made.release();
   }
-  if (!schedule->work_vector) schedule->work_vector = storage_array<T>(matrix.rows).release_to_owner();
-  return schedule->work_vector &&
+  return ensure_vectors<T>(matrix, how, *schedule) &&
          ensure_slices(*schedule, true, side_of<T>(whole, true)) == status::success &&
          ensure_slices(*schedule, false, side_of<T>(whole, false)) == status::success;
 }
@@ -264,7 +308,7 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   if (!is_whole && ensure_triangle(matrix, how.fill) != status::success) return status::failed;
   if (!ensure_analysis_block(*whole_matrix(matrix, how.fill))) return status::no_memory;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    if (matrix.rows > 0 && !ensure_step_schedule<T>(matrix, how.fill)) return status::failed;
+    if (matrix.rows > 0 && !ensure_step_schedule<T>(matrix, how)) return status::failed;
     set_function(plan, step_along_schedule<T, I>);
     plan.mv_callback = plan.callback;
     return status::success;
