@@ -167,6 +167,24 @@ TEST(Drivers, ReportTheFirstColumnWithoutAPivot) {
   });
 }
 
+TEST(Drivers, FactoriseZerosWhenTheirSwitchesLoadNothing) {
+  const struct {
+    int pivoting, scaling;
+    bool loads;
+  } cases[] = {{0, -1, true}, {1, 0, true}, {1, 1, false}, {2, -1, false}};
+  on_ranks(2, [&](const communicator& ranks) {
+    const dissected<int> tree(2, 1, 4);
+    problem<double, int> p(tree.structure, {factor_kind::cholesky});
+    spread_factor<double, int> spread(ranks);
+    for (const auto& c : cases) {
+      auto given = spread.arguments(p, tree);
+      given.pivoting = c.pivoting, given.scaling_enabled = c.scaling;
+      factorise_plain(given);
+      EXPECT_EQ(p.error, c.loads ? 0 : p.unpermuted[0]) << c.pivoting << ", " << c.scaling;
+    }
+  });
+}
+
 TEST(Drivers, TellTheirProgressAndStopOnAllRanks) {
   static int calls_left;
   const auto before = ozr_serv_set_progress_interface([](const int32_t*, const int32_t*, const char* stage,
