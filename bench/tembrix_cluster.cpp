@@ -1,9 +1,11 @@
-// The distributed direct solver on 1, 2 and 4 ranks, which are threads of this process here. Its peers are
-// direct_cholesky_one_core and direct_solve*_one_core. Each factorisation is the first of its handle.
+// The distributed direct solver on 1, 2 and 4 ranks, which are threads of this process here. One rank
+// compares with direct_cholesky_one_core/60 and cluster/solve_in_core. Each factorisation is the first of its
+// handle.
 #include "ozr/tembrix_cluster.h"
 
 #include "bench/grid_systems.h"
 #include "common/share.h"
+#include "ozr/service.h"
 #include "platform/core/test_hooks.h"
 
 namespace {
@@ -12,6 +14,7 @@ using namespace ozr::bench;
 using std::int64_t;
 
 constexpr int64_t edge = 60;
+constexpr int64_t in_core = -1;  // in the place of a distribution: the door of one process
 
 struct measurement {
   grid_system system{edge, true};
@@ -42,9 +45,13 @@ void measure_on_rank(int32_t communicator, int32_t rank, void* data) {
                               OZR_TEMBRIX_SOLVE, OZR_TEMBRIX_RELEASE}) {
     const int64_t one = 1, quiet = 0, type = OZR_TEMBRIX_REAL_DEFINITE;
     const auto start = std::chrono::steady_clock::now();
-    ozr_cpds_tembrix(handle, &one, &one, &type, &phase, &a.rows, a.values.data() + first, row_start.data(),
-                     a.col_index.data() + first, nullptr, &one, control, &quiet,
-                     m.system.b.data() + first_row, x.data(), &error, &communicator);
+    const auto call = [&](auto door, auto... behind) {
+      door(handle, &one, &one, &type, &phase, &a.rows, a.values.data() + first, row_start.data(),
+           a.col_index.data() + first, nullptr, &one, control, &quiet, m.system.b.data() + first_row,
+           x.data(), &error, behind...);
+    };
+    ozr_serv_set_num_threads_local(phase == OZR_TEMBRIX_SOLVE ? 1 : 0);
+    m.distribution == in_core ? call(ozr_pds_tembrix) : call(ozr_cpds_tembrix, &communicator);
     right &= error == 0;
     if (rank == 0 && phase == m.phase)
       m.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
@@ -62,10 +69,12 @@ void cluster(benchmark::State& state, int64_t distribution, int64_t phase) {
   }
 }
 
-void on_ranks(benchmark::internal::Benchmark* b) {
-  b->ArgName("ranks")->Arg(1)->Arg(2)->Arg(4)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+void on_one_rank(benchmark::internal::Benchmark* b) {
+  b->ArgName("ranks")->Arg(1)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
+void on_ranks(benchmark::internal::Benchmark* b) { b->Apply(on_one_rank)->Arg(2)->Arg(4); }
 
+BENCHMARK_CAPTURE(cluster, solve_in_core, in_core, OZR_TEMBRIX_SOLVE)->Apply(on_one_rank);
 BENCHMARK_CAPTURE(cluster, cholesky_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_FACTORISE)
     ->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, solve_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_SOLVE)->Apply(on_ranks);
