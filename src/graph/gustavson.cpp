@@ -39,6 +39,17 @@ status count_entries(const line_operand& left, const line_operand& right, std::i
   return result.entries < 0 ? status::unsupported : status::success;
 }
 
+// A second phase needs room for the whole product. Its pointers may lack that, once a mask has taken entries
+// out of them.
+status check_room(const line_operand& left, const line_operand& right, std::int64_t* marks,
+                  const result_arrays& given) {
+  result_arrays needed(left.form, given.value_type);
+  if (!needed.make_pointers(left.form.lines())) return status::no_memory;
+  const status counted = count_entries(left, right, marks, needed);
+  if (counted != status::success) return counted;
+  return needed.entries == given.entries ? status::success : status::invalid;
+}
+
 void fill_entries(const gustavson_kernels& kernels, const line_operand& left, const line_operand& right,
                   std::int64_t* marks, const result_arrays& result) {
   const compressed_form &a = left.form, &b = right.form;
@@ -115,6 +126,9 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
     if (!in_phases && !result.make_pointers(lines)) return status::no_memory;
     const status counted = count_entries(left, right, marks, result);
     if (counted != status::success) return counted;
+  } else if (mask && !marks_are_kept) {
+    const status roomy = check_room(left, right, marks, result);
+    if (roomy != status::success) return roomy;
   }
   if (stage == request::first_phase) {
     const status kept = keep_marks(c, own_marks);

@@ -25,13 +25,15 @@ status destroy(Record** record) {
   return status::success;
 }
 
-// Arrays of the other side that the matrix made by itself belong to the matrix as it was. One that the caller
-// has just handed back for this side goes on living here.
+// Arrays of the other side belong to the matrix as it was, unless the caller has set them there: those that
+// it made by itself, and those that a transposition moved. One that the caller has just handed back for this
+// side goes on living here.
 void drop_outdated(const compressed_form& other, const compressed_form& current) {
   array_slot* const outdated[] = {&other.pointers, &other.indices, &other.values};
+  const bool were_moved = std::exchange(other.of().sides_exchanged, false);
   bool dropped = false;
   for (array_slot* slot : outdated) {
-    if (!slot->owned()) continue;
+    if (!slot->owned() && !were_moved) continue;
     for (array_slot* taken : {&current.pointers, &current.indices, &current.values}) slot->leave_to(*taken);
     slot->clear();
     dropped = true;

@@ -150,6 +150,7 @@ struct ozr_graph_matrix {
   line_cut balance[2];
   ozr::graph::owned_record<ozr_graph_vbsr> blocks[2];
   ozr::graph::owned_record<ozr_graph_mxm_gus_multistage> kept;
+  bool sides_exchanged = false;  // since the caller last set a matrix
 };
 
 struct ozr_graph_vector {
@@ -165,7 +166,7 @@ struct ozr_graph_descriptor {
   std::int32_t output = 0, mask = 0, first_input = 0, second_input = 0, spare[2] = {0, 0};
 };
 
-static_assert(sizeof(ozr_graph_matrix) == 224);
+static_assert(sizeof(ozr_graph_matrix) == 232);
 static_assert(sizeof(ozr_graph_vector) == 64);
 static_assert(sizeof(ozr_graph_descriptor) == 24);
 static_assert(sizeof(ozr_graph_vbsr) == 112);

@@ -41,7 +41,7 @@ status transpose_into(const compressed_form& target, const source_lines<P, I>& s
     if (values) moved[to] = values[from];
   });
 
-  if (target.narrow_indices.data() == target.indices.data()) target.narrow_indices.clear();
+  target.narrow_indices.clear();
   target.pointers.adopt(pointers.release_to_owner(), code_of<P>);
   target.indices.adopt(indices.release_to_owner(), code_of<I>);
   target.values.clear();
@@ -69,9 +69,8 @@ status build_form(const compressed_form& target, bool with_values, index_choice 
   if (!source.has_arrays(with_values) || !is_index(source.pointers.type()) || !is_index(indices.type())) {
     return status::invalid;
   }
-  if (indices.type() == type_code::int32) {
-    if (source.lines() > std::numeric_limits<std::int32_t>::max()) return status::unsupported;
-    if (!by_columns && target.narrow_indices) return status::failed;
+  if (indices.type() == type_code::int32 && source.lines() > std::numeric_limits<std::int32_t>::max()) {
+    return status::unsupported;
   }
   return with_index_type(source.pointers.type(), [&]<class P>() {
     return with_index_type(indices.type(), [&]<class I>() {
@@ -91,6 +90,7 @@ void exchange_sides(matrix& of) {
   std::swap(of.empty_lines[0], of.empty_lines[1]);
   std::swap(of.balance[0], of.balance[1]);
   std::swap(of.blocks[0], of.blocks[1]);
+  of.sides_exchanged = true;
 }
 
 static status transpose_in_place(const matrix* output, const matrix* mask, std::int32_t accumulator,

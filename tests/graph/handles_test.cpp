@@ -88,6 +88,32 @@ TEST(Handles, ForgetTheMatrixBefore) {
   EXPECT_EQ(watch.live_blocks(), 0);
 }
 
+// Whoever owns the arrays that a transposition has moved to the other side, and whichever side is set next.
+TEST(Handles, ForgetATransposedMatrix) {
+  const matrix_model next = random_matrix(7, 6, 0.5, 2);
+  for (const forms held : {forms::csr, forms::csc, forms::both}) {
+    for (const bool by_rows : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "forms " << static_cast<int>(held) << ", by rows " << by_rows);
+      const test_matrix a(random_matrix(6, 7, 0.5, 1), {}, held);
+      ASSERT_EQ(ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr), 0);
+      const auto set = [&](bool rows_given, line_arrays& arrays) {
+        return (rows_given ? ozr_graph_matrix_set_csr_internal : ozr_graph_matrix_set_csc_internal)(
+            a, 7, 6, arrays.pointers.data(), arrays.pointers.type(), arrays.indices.data(),
+            arrays.indices.type(), arrays.values.data(), arrays.values.type());
+      };
+      line_arrays its_rows(next.rows, {}), its_columns(next.transposed().rows, {});
+      ASSERT_EQ(set(by_rows, by_rows ? its_rows : its_columns), 0);
+      EXPECT_EQ(read(a, type_code::fp32), next);
+      ASSERT_EQ(ozr_graph_transpose_internal(a, nullptr, 0, a, nullptr), 0);
+      EXPECT_EQ(read(a, type_code::fp32), next.transposed());
+
+      // Sides that the caller sets from then on stand beside each other again.
+      ASSERT_EQ(set(true, its_rows) | set(false, its_columns), 0);
+      EXPECT_EQ(rows(*a).values.data(), its_rows.values.data());
+    }
+  }
+}
+
 TEST(Handles, CheckWhatTheyAreGiven) {
   const matrix_handle a;
   std::int32_t narrow[] = {5, 7, 9};

@@ -247,6 +247,26 @@ TEST(Mxm, AppliesDenseMasks) {
   }
 }
 
+// The pointers of the first phase serve again, unless the mask has taken entries out of them.
+TEST(Mxm, RepeatsASecondPhaseWithADenseMaskOrRefusesIt) {
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const matrix_model a = random_matrix(8, 8, 0.4, 10), whole = multiply(over, a, a);
+  const test_matrix factor(a, {});
+  for (const bool admits_all : {false, true}) {
+    matrix_model mask = random_matrix(8, 8, 1, 12);
+    for (auto& row : mask.rows) {
+      for (auto& [j, value] : row) value += admits_all;
+    }
+    const test_matrix places(mask, {});
+    product p;
+    ASSERT_EQ(p.run(over, places, factor, factor, nullptr, {}, 8, 8, true), 0);
+    EXPECT_EQ(
+        ozr_graph_mxm_internal(p.c, places, 0, over.code, factor, factor, nullptr, OZR_GRAPH_SECOND_PHASE, 0),
+        admits_all ? OZR_GRAPH_SUCCESS : OZR_GRAPH_INVALID);
+    EXPECT_EQ(read(p.c, over.result), masked(whole, mask, false, false));
+  }
+}
+
 // Rows of every length, over columns with numbers of many digits.
 TEST(Mxm, OrdersLongRows) {
   const std::int64_t wide = 3000000;

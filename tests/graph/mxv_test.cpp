@@ -127,6 +127,31 @@ TEST(Mxv, MultipliesSparseVectors) {
   }
 }
 
+// An earlier call has built the pattern of the side that the product reads, and left its values out.
+TEST(Mxv, CompletesASideWithoutValues) {
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const matrix_model a = random_matrix(12, 12, 0.3, 21);
+  const vector_model x = random_vector(12, 0.5, 22);
+  for (const type_code index : index_types) {
+    const array_types types{.index = index};
+    for (const bool by_a_product : {false, true}) {
+      SCOPED_TRACE(testing::Message() << types << ", by a product " << by_a_product);
+      const test_matrix matrix(a, types, forms::csc), other(a, types);
+      const matrix_handle c;
+      ASSERT_EQ(by_a_product ? ozr_graph_mxm_internal(c, nullptr, 0, OZR_GRAPH_PLUS_SECOND_FP32, matrix,
+                                                      other, nullptr, 0, 0)
+                             : ozr_graph_matrix_get_csr_internal(matrix, nullptr, nullptr, nullptr, nullptr,
+                                                                 nullptr, nullptr, nullptr, nullptr),
+                0);
+      const test_vector factor(x, index, types.value, false);
+      const vector_handle w;
+      ASSERT_EQ(ozr_graph_vxm_internal(w, nullptr, 0, over.code, factor, matrix, nullptr, 0, 0), 0);
+      EXPECT_EQ(read(w, over.result), multiply(over, a.transposed(), x));
+      EXPECT_EQ(read(matrix, types.value), a);
+    }
+  }
+}
+
 vector_model masked(const vector_model& y, const vector_model& mask, bool complement) {
   vector_model result{y.length, {}};
   for (const auto& [i, value] : y.entries) {
@@ -258,27 +283,28 @@ TEST(Mxv, FindsShortestPathsWithAnAccumulator) {
     a.rows[from + 1][from] = 2;
     if (from % 3 == 0 && from + 5 < 40) a.rows[from + 5][from] = 4;
   }
-  std::vector<int> expected(40, 1000000);
-  expected[0] = 0;
-  for (int to = 1; to < 40; ++to) {
-    for (const auto& [from, way] : a.rows[to])
-      expected[to] = std::min<int>(expected[to], expected[from] + way);
-  }
-  for (const forms held : {forms::csr, forms::csc}) {
-    const test_matrix edges(a, {type_code::int64, type_code::int32, type_code::int32}, held);
-    std::vector<int> distance(40, 1000000);
-    distance[0] = 0;
-    for (int round = 0; round < 40; ++round) {
-      std::vector<int> next = distance;
-      const vector_handle x, w;
-      ASSERT_EQ(ozr_graph_vector_set_dense_internal(x, 40, distance.data(), OZR_GRAPH_INT32), 0);
-      ASSERT_EQ(ozr_graph_vector_set_dense_internal(w, 40, next.data(), OZR_GRAPH_INT32), 0);
-      ASSERT_EQ(ozr_graph_mxv_internal(w, nullptr, OZR_GRAPH_MIN, OZR_GRAPH_MIN_PLUS_INT32, edges, x, nullptr,
-                                       0, 0),
-                0);
-      distance.swap(next);
+  for (const semiring& over : {with_code(OZR_GRAPH_MIN_PLUS_INT32), with_code(OZR_GRAPH_MIN_SECOND_INT32)}) {
+    // Where edges have no length, a vertex ends with the least start of all that lead to it.
+    std::vector<int> start(40);
+    for (int i = 0; i < 40; ++i) start[i] = i % 7 == 0 ? 60 - i : 1000000;
+    std::vector<int> expected = start;
+    for (int to = 1; to < 40; ++to) {
+      for (const auto& [from, way] : a.rows[to])
+        expected[to] = std::min<int>(expected[to], expected[from] + (over.reads_matrix ? way : 0));
     }
-    EXPECT_EQ(distance, expected);
+    for (const forms held : {forms::csr, forms::csc}) {
+      const test_matrix edges(a, {type_code::int64, type_code::int32, type_code::int32}, held);
+      std::vector<int> distance = start;
+      for (int round = 0; round < 40; ++round) {
+        std::vector<int> next = distance;
+        const vector_handle x, w;
+        ASSERT_EQ(ozr_graph_vector_set_dense_internal(x, 40, distance.data(), OZR_GRAPH_INT32), 0);
+        ASSERT_EQ(ozr_graph_vector_set_dense_internal(w, 40, next.data(), OZR_GRAPH_INT32), 0);
+        ASSERT_EQ(ozr_graph_mxv_internal(w, nullptr, OZR_GRAPH_MIN, over.code, edges, x, nullptr, 0, 0), 0);
+        distance.swap(next);
+      }
+      EXPECT_EQ(distance, expected) << "semiring " << over.code;
+    }
   }
 }
 
