@@ -229,6 +229,16 @@ struct product_into_dense {
   I* skipped = nullptr;  // as in a sparse result; for entries of one element
 };
 
+// The upper triangle of C := alpha A' A + beta C, for a dense C as above and the conjugate transpose A' of a
+// matrix of single elements. Works on ranges of the rows of C, and goes through all of A for each.
+template <class T, class I>
+struct gram_product {
+  operand<T, I> a;
+  T alpha, beta;
+  T* c;
+  std::int64_t columns, row_step, column_step;
+};
+
 // The upper triangle of C := alpha A B A' + beta C, for dense B and C and the conjugate transpose A'. With
 // beta 0 C isn't read.
 template <class T, class I>
@@ -257,6 +267,7 @@ struct product_around_dense {
   X(triple_product, a) \
   X(sparse_sum, a) \
   X(product_into_dense, a) \
+  X(gram_product, a) \
   X(product_around_dense, a)
 // clang-format on
 

@@ -118,7 +118,11 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
   OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                        \
   /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                             \
   OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
-                                         ozr_sparse_matrix_##w** result);
+                                         ozr_sparse_matrix_##w** result);                                    \
+  /* A new handle of op(A) B, for two CSR matrices or two BSR matrices of one block size. Its rows are in no \
+     order. It counts from 1, and has column-major blocks, only where both operands do. */                   \
+  OZR_API int ozr_sparse_spmm_##w(int32_t operation, ozr_sparse_matrix_##w* a,                               \
+                                  const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result);
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_HANDLE)
 #undef OZR_DECLARE_HANDLE
 

@@ -1,6 +1,7 @@
 // The sum of two sparse matrices as a new handle.
 #include "common/core/sparse_handles.h"
 #include "common/element.h"
+#include "common/sparse/pairs.h"
 #include "src/sparse/call.h"
 #include "src/sparse/order.h"
 #include "src/sparse/transpose.h"
@@ -37,19 +38,12 @@ status make_result(const Handle& b, std::int32_t base, bool blocks_by_columns, b
 template <class T, class I, class Handle>
 status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Handle** result) {
   if (!a_matrix || !b_matrix || !result) return status::null_argument;
-  if (!is_known(op) || a_matrix->elements != code_of<T> || b_matrix->elements != code_of<T>) {
-    return status::invalid;
-  }
+  const status checked =
+      a_matrix->elements == code_of<T> ? check_pair<I>(op, *a_matrix, *b_matrix) : status::invalid;
+  if (checked != status::success) return checked;
   const storage_format format = a_matrix->format;
-  if (format != b_matrix->format || (format != storage_format::csr && format != storage_format::bsr)) {
-    return status::unsupported;
-  }
-  const storage<I>*a_from = a_matrix->storage, *const b_from = b_matrix->storage;
-  if (!a_from || !b_from) return status::failed;
-  const operand<T, I> b(format, *b_from), stored_a(format, *a_from);
-  if (stored_a.is_pattern() || b.is_pattern() || stored_a.block_size != b.block_size) {
-    return status::unsupported;
-  }
+  const storage<I>* a_from = a_matrix->storage;
+  const operand<T, I> b(format, *b_matrix->storage);
   const shape size = shape_of(*a_matrix, op);
   if (size.rows != b.lines * b.block_size || size.columns != b.width * b.block_size) return status::invalid;
   if (op != operation::plain) {
@@ -72,8 +66,10 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
                      core::run(sparse_sum<T, I>{a, b, sorted, alpha, c}, rows.begin, rows.end);
                    });
   if (added != status::success) return added;
-  return make_result(*b_matrix, static_cast<std::int32_t>(base), a.blocks_by_columns && b.blocks_by_columns,
-                     sorted, arrays, result);
+  const status made = make_result(*b_matrix, static_cast<std::int32_t>(base),
+                                  a.blocks_by_columns && b.blocks_by_columns, sorted, arrays, result);
+  if (made == status::success) inherit_settings<I>(*a_matrix, **result);
+  return made;
 }
 
 }  // namespace

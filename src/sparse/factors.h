@@ -1,8 +1,6 @@
 // The factors of products that take a whole sparse handle.
 #pragma once
 
-#include <utility>
-
 #include "common/element.h"
 #include "common/sparse/operand.h"
 #include "src/sparse/call.h"
@@ -19,17 +17,6 @@ status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
   const bool conjugated = is_complex<T> && op == operation::conj_transposed;
   prepared = operand<T, I>(matrix.format, *from, conjugated ? from->conj_values : from->values);
   return prepared.is_pattern() ? status::unsupported : status::success;
-}
-
-// The two sides of a product with a dense result that is symmetric: A and its conjugate transpose A' when the
-// operation is plain, else A' and A. Transposition always conjugates here.
-template <class T, class I>
-status prepare_sides(handle<I>& matrix, operation op, operand<T, I>& left, operand<T, I>& right) {
-  if (matrix.format != storage_format::csr) return status::unsupported;
-  status ready = prepare(matrix, operation::plain, left);
-  if (ready == status::success) ready = prepare(matrix, operation::conj_transposed, right);
-  if (transposes(op)) std::swap(left, right);
-  return ready;
 }
 
 }  // namespace ozr::sparse

@@ -49,14 +49,14 @@ void multiply(const dense_product<T, I>& product) {
 template <class T, class I>
 status multiply(const handle<I>& matrix, const plan_node<I>* plan, operation op, const descriptor& how,
                 const dense_product<T, I>& product) {
-  if (plan) return reinterpret_cast<prepared_product<T, I>*>(plan->callback)(matrix, *plan, product);
+  dense_product<T, I> whole = product;
+  whole.how = read_lines(matrix.format, op, how);
+  if (plan) return reinterpret_cast<prepared_product<T, I>*>(plan->callback)(matrix, *plan, whole);
   if (matrix.format == storage_format::coo) {
     return multiply_entries(*reinterpret_cast<const coo_storage<I>*>(matrix.storage), op, how, product);
   }
   if (!has_lines(matrix.format)) return status::unsupported;
-  dense_product<T, I> whole = product;
   whole.a = operand<T, I>(matrix.format, *matrix.storage);
-  whole.how = read_lines(matrix.format, op, how);
   if (whole.a.is_pattern()) return status::unsupported;
   multiply(whole);
   return status::success;

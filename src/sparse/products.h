@@ -11,8 +11,8 @@ namespace ozr::sparse {
 template <class T, class I>
 void multiply(const dense_product<T, I>& product);
 
-// The function of a plan for mv, dotmv or mm. The product comes without its sparse operand, which the plan
-// supplies.
+// The function of a plan for mv, dotmv or mm. The product reads the matrix as the call asks, and comes
+// without its sparse operand, which the plan supplies.
 template <class T, class I>
 using prepared_product = status(const handle<I>& matrix, const plan_node<I>& plan,
                                 const dense_product<T, I>& product);

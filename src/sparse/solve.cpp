@@ -108,13 +108,13 @@ status solve(const handle<I>& matrix, const plan_node<I>* plan, operation op, co
   return solve_stored(matrix, op, how, sides);
 }
 
-// Block types find a plan that was made for another diagonal or triangle, too.
+// Block types find plans that were made for another diagonal or triangle, too. These are passed over.
 template <class I>
-const plan_node<I>* find_trsv_plan(const handle<I>& matrix, operation op, const descriptor& how) {
-  const plan_node<I>* const plan = find_plan(matrix.plans[trsv_plans], op, how);
+const plan_node<I>* find_trsv_plan(const plan_node<I>* list, operation op, const descriptor& how) {
+  const plan_node<I>* const plan = find_plan(list, op, how);
   const bool differs =
       plan && is_block_type(how.type) && (plan->how.fill != how.fill || plan->how.diagonal != how.diagonal);
-  return differs ? nullptr : plan;
+  return differs ? find_trsv_plan(plan->next, op, how) : plan;
 }
 
 // The schedule of Gauss-Seidel steps with the whole matrix, where it holds the triangle of this solve.
@@ -133,7 +133,7 @@ status trsv(const handle<I>* matrix, operation op, const descriptor& how, T alph
   if (checked != status::success) return checked;
   os::flush_standard_output();
   const right_hand_sides<T> side = {.alpha = alpha, .x = x, .y = y};
-  const plan_node<I>* const plan = find_trsv_plan(*matrix, op, how);
+  const plan_node<I>* const plan = find_trsv_plan(matrix->plans[trsv_plans], op, how);
   solve_schedule<I>* const schedule = !plan && alpha == T(1) ? schedule_of_steps(*matrix, op, how) : nullptr;
   if (schedule) {
     const single_thread_scope one_thread;

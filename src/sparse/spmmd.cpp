@@ -1,4 +1,6 @@
 // Products of two sparse matrices into a dense one. Each thread forms rows of its own.
+#include <utility>
+
 #include "common/core/sparse_kernels.h"
 #include "src/sparse/factors.h"
 #include "src/sparse/row_loop.h"

@@ -23,7 +23,7 @@ status step_stored(const handle<I>& matrix, descriptor how, const gauss_seidel_s
   workspace<T> rest;
   if (mirrored && !(rest = workspace<T>(a.lines))) return status::no_memory;
   const interpretation read = read_lines(matrix.format, operation::plain, how);
-  spblas::scale(spblas::vector_lines(step.x, a.lines), step.alpha);
+  spblas::scale(spblas::vector_lines(step.x, a.width), step.alpha);
   core::run(symmetric_sweep<T, I>{a, read, step.b, step.x, rest.data()}, 0, a.lines);
   if (step.y) {
     multiply(
@@ -37,8 +37,8 @@ status symgs(operation op, const handle<I>* matrix, const descriptor& how, T alp
              Output*... y) {
   if (op != operation::plain) return status::unsupported;
   const status checked = check_call<T>(matrix, op, how, b, x, y...);
+  if (checked != status::null_argument && matrix->format != storage_format::csr) return status::unsupported;
   if (checked != status::success) return checked;
-  if (matrix->format != storage_format::csr) return status::unsupported;
   constexpr bool multiplies = sizeof...(Output) > 0;
   const auto function = multiplies ? &plan_node<I>::mv_callback : &plan_node<I>::callback;
   const gauss_seidel_step<T> step = {alpha, b, x, y...};

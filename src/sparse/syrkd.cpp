@@ -7,20 +7,44 @@
 namespace ozr::sparse {
 namespace {
 
+// A' A comes from the rows of A as they are stored: it needs no memory, and keeps nothing on the handle.
+template <class T, class I>
+void multiply_transposed(const gram_product<T, I>& product) {
+  // Every piece looks at all indices of A, so there are few. With two a thread, the longest takes no more
+  // than a thread's share of a triangle.
+  constexpr std::int64_t pieces_per_thread = 2;
+  const std::int64_t n = product.columns, threads = result_parts(n);
+  if (threads == 1 || product.a.total() + n * n / 2 < least_shared_entries) return core::run(product, 0, n);
+  const std::int64_t pieces = std::min(n, pieces_per_thread * threads);
+  parallel_pieces(threads, pieces, [&](std::int64_t piece) {
+    const range rows = share(piece, pieces, n);
+    core::run(product, rows.begin, rows.end);
+  });
+}
+
 template <class T, class I>
 status multiply(operation op, handle<I>* matrix, T alpha, T beta, T* c, dense_layout layout, I ldc) {
   if (!c || !matrix) return status::null_argument;
   if (!is_known(op) || ldc < 0 || matrix->elements != code_of<T>) return status::invalid;
-  operand<T, I> left, right;
-  const status ready = prepare_sides(*matrix, op, left, right);
+  if (matrix->format != storage_format::csr) return status::unsupported;
+  operand<T, I> a, transposed;
+  status ready = prepare(*matrix, operation::plain, a);
   if (ready != status::success) return ready;
-  const std::int64_t parts = result_parts(left.lines);
-  const part_lines<I> skipped(parts, right.lines, I{0});
-  if (!skipped) return status::no_memory;
   const bool by_rows = layout != dense_layout::column_major;
-  share_result_rows(parts, left.lines, [&](std::int64_t part, const range& rows) {
+  const std::int64_t row_step = by_rows ? ldc : 1, column_step = by_rows ? 1 : ldc;
+  if (transposes(op)) {
+    multiply_transposed(gram_product<T, I>{a, alpha, beta, c, a.width, row_step, column_step});
+    return status::success;
+  }
+
+  ready = prepare(*matrix, operation::conj_transposed, transposed);
+  if (ready != status::success) return ready;
+  const std::int64_t parts = result_parts(a.lines);
+  const part_lines<I> skipped(parts, transposed.lines, I{0});
+  if (!skipped) return status::no_memory;
+  share_result_rows(parts, a.lines, [&](std::int64_t part, const range& rows) {
     const product_into_dense<T, I> product = {
-        left, right, alpha, beta, c, left.lines, by_rows ? ldc : 1, by_rows ? 1 : ldc, skipped.of_part(part)};
+        a, transposed, alpha, beta, c, a.lines, row_step, column_step, skipped.of_part(part)};
     core::run(product, rows.begin, rows.end);
   });
   return status::success;

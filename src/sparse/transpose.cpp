@@ -60,11 +60,13 @@ status complete_values(storage_format format, storage<I>& matrix, bool conjugate
   const T* const other = static_cast<const T*>(conjugated ? matrix.values : matrix.conj_values);
   if (wanted || !other) return status::success;  // or a pattern
   const row_view<I> lines(format, matrix);
-  const std::int64_t count = lines.lines > 0 ? lines.end(lines.lines - 1) * lines.entry_size : 0;
-  workspace<T> made = storage_array<T>(count);
+  // Both arrays have the same positions. What lies before the first line isn't the matrix's.
+  const std::int64_t count = lines.total() * lines.entry_size;
+  const std::int64_t first = count > 0 ? lines.begin(0) * lines.entry_size : 0;
+  workspace<T> made = storage_array<T>(first + count);
   if (!made) return status::no_memory;
   for_row_ranges(count, count, [&](std::int64_t begin, std::int64_t end) {
-    std::transform(other + begin, other + end, made.data() + begin, conjugate<T>);
+    std::transform(other + first + begin, other + first + end, made.data() + first + begin, conjugate<T>);
   });
   wanted = made.release_to_owner();
   return status::success;

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/element.h"
+#include "common/times.h"
 
 namespace ozr::spblas {
 
@@ -27,12 +27,6 @@ template <class T>
 dense_lines<T> matrix_lines(T* first, std::int64_t rows, std::int64_t columns, std::int64_t ld,
                             bool by_rows) {
   return by_rows ? dense_lines<T>{first, rows, columns, ld} : dense_lines<T>{first, columns, rows, ld};
-}
-
-// A factor of 1 changes nothing, not even what isn't finite.
-template <class T>
-T times(T factor, T value) {
-  return factor == T(1) ? value : factor * value;
 }
 
 // to := factor to. For 0 nothing is read.

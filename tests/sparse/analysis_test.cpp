@@ -91,6 +91,22 @@ TYPED_TEST(AnalysedProducts, EqualPlainOnes) {
   }
 }
 
+// One plan serves both kinds of diagonal of a block-triangular matrix.
+TYPED_TEST(AnalysedProducts, TakeTheDiagonalThatTheCallNames) {
+  using T = typename TypeParam::element;
+  constexpr ozr_sparse_descriptor stored = {25, 40, 50}, unit = {25, 40, 51};
+  const dense<T> model = random_matrix<T>(6, 6, 5, 5);
+  for (const auto& [hinted, called] : {std::pair(unit, stored), std::pair(stored, unit)}) {
+    for (const std::int32_t op : operations) {
+      SCOPED_TRACE(testing::Message() << "diagonal " << called.diagonal << ", operation " << op);
+      announced<T, typename TypeParam::index> matrix(model,
+                                                     {storage_format::bsr, 0, OZR_SPARSE_ROW_MAJOR, 2});
+      ASSERT_EQ(matrix.prepare(op, hinted, 100), 0);
+      matrix.expect_products(op, called, read_as(model, called, 2).under(operation{op}));
+    }
+  }
+}
+
 // Copies and products are shared out among the threads, and come out the same for every budget.
 TYPED_TEST(AnalysedProducts, DontDependOnTheBudget) {
   using T = typename TypeParam::element;
@@ -140,6 +156,7 @@ TEST(ProductAnalysis, AnswersByKind) {
     bool has_gaps;
     int wide, narrow;
     bool has_function;
+    std::int32_t base = 0;  // 1 doesn't go with row-major blocks
   } cases[] = {
       {storage_format::csr, mv_plans, 10, general, false, 0, 0, true},
       {storage_format::csr, mv_plans, 12, general, true, 0, 0, true},
@@ -165,6 +182,8 @@ TEST(ProductAnalysis, AnswersByKind) {
       {storage_format::bsr, mm_plans, 11, general, false, 0, 0, true},
       {storage_format::bsr, mm_plans, 10, symmetric, false, 0, 0, true},
       {storage_format::bsr, mm_plans, 10, triangular, false, 6, 6, false},
+      {storage_format::bsr, mv_plans, 10, symmetric, false, 6, 6, false, 1},
+      {storage_format::bsr, mm_plans, 10, symmetric, false, 0, 0, true, 1},
   };
   const auto check = [&]<class I>(auto* csr_mv, auto* csr_dotmv, auto* csr_mm, auto* bsr_mv, auto* bsr_mm,
                                   I) {
@@ -173,8 +192,9 @@ TEST(ProductAnalysis, AnswersByKind) {
       SCOPED_TRACE(testing::Message() << (is_bsr ? "BSR" : "CSR") << ", list " << c.routine << ", type "
                                       << c.how.type << ", diagonal " << c.how.diagonal << ", operation "
                                       << c.op << (c.has_gaps ? ", gaps, " : ", ") << sizeof(I) << " bytes");
-      const held_matrix<double, I> matrix(random_matrix<double>(8, 8, 3, 1),
-                                          {c.format, 0, OZR_SPARSE_ROW_MAJOR, is_bsr ? 2 : 1, c.has_gaps});
+      const held_matrix<double, I> matrix(
+          random_matrix<double>(8, 8, 3, 1),
+          {c.format, c.base, OZR_SPARSE_ROW_MAJOR, is_bsr ? 2 : 1, c.has_gaps});
       plan_node<I> plan = {};
       plan.op = operation{c.op};
       plan.how = decode(c.how);
@@ -212,6 +232,25 @@ TEST(ProductAnalysis, PaddingNeverMatters) {
     std::vector<double> y(n, 5.0);
     ASSERT_EQ(call::mv(OZR_SPARSE_PLAIN, 1, matrix, general, x.data(), 0, y.data()), 0);
     for (I i = 0; i < n; ++i) EXPECT_EQ(std::isinf(y[i]), i == 0 || i == 3 || i == 8) << i;
+  }
+}
+
+// A beta of 1 leaves an infinity in y as it is, in every kernel.
+TEST(ProductAnalysis, FactorsOfOneChangeNothing) {
+  using T = ozr_complex16;
+  using I = std::int32_t;
+  constexpr double infinity = std::numeric_limits<double>::infinity();
+  dense<T> model(8, 8);
+  for (I i = 0; i < 8; ++i) model(i, i) = 2;
+  const std::vector<T> x(8, {1, 1}), expected(8, {infinity, 3});
+  for (const form& how : all_forms()) {
+    for (const I expected_calls : {0, 199, 299}) {
+      announced<T, I> matrix(model, how);
+      if (expected_calls > 0) matrix.prepare(OZR_SPARSE_PLAIN, general, expected_calls);
+      std::vector<T> y(8, {infinity, 1});
+      ASSERT_EQ((calls<T, I>::mv(OZR_SPARSE_PLAIN, 1, matrix, general, x.data(), 1, y.data())), 0);
+      EXPECT_EQ(y, expected) << how << ", expected calls " << expected_calls;
+    }
   }
 }
 

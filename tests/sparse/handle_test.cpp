@@ -1,10 +1,12 @@
 // The core's services for handles.
 #include <cstring>
+#include <ctime>
 #include <string>
 
 #include "platform/core/test_hooks.h"
 #include "src/sparse/storage.h"
 #include "tests/sparse/matrices.h"
+#include "tests/support/failures.h"
 
 namespace {
 
@@ -63,6 +65,7 @@ TEST(Hints, OfOneCallReplaceEachOther) {
   ASSERT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 10, {OZR_SPARSE_GENERAL, OZR_SPARSE_UPPER, 0}, 7), 0);
   EXPECT_EQ(matrix->plans[mv_plans], first);
   EXPECT_EQ(first->expected_calls, 7);
+  EXPECT_EQ(first->how.fill, fill_mode{general.fill});
   EXPECT_EQ(first->callback, nullptr);
   ASSERT_NE(first->next, nullptr);
   EXPECT_EQ(first->next->expected_calls, 6);
@@ -168,6 +171,44 @@ TYPED_TEST(Values, ChangeInPlaceOrNotAtAll) {
   }
 }
 
+// Of an element that is named twice the last value counts. Of one that is stored twice the first entry takes
+// it.
+TEST(Values, OfCoordinatesMayRepeat) {
+  std::int32_t stored_rows[] = {1, 0, 1, 0}, stored_columns[] = {0, 1, 0, 0};
+  const std::int32_t rows[] = {1, 0, 1}, columns[] = {0, 1, 0};
+  const std::vector<double> old = {1, 2, 3, 4}, named = {5, 6, 7}, changed = {7, 6, 0, 4};
+  for_each_refused_allocation(
+      [&] {
+        std::vector<double> values = old;
+        ozr_sparse_matrix_i4* matrix = nullptr;
+        ASSERT_EQ(ozr_sparse_d_create_coo_i4(&matrix, 0, 2, 2, 4, stored_rows, stored_columns, values.data()),
+                  0);
+        const int status = ozr_sparse_d_set_values_i4(matrix, 3, rows, columns, named.data());
+        EXPECT_TRUE(status == OZR_SPARSE_SUCCESS || status == OZR_SPARSE_NO_MEMORY) << status;
+        EXPECT_EQ(values, status == OZR_SPARSE_SUCCESS ? changed : old);
+        ozr_sparse_destroy_i4(matrix);
+      },
+      2);
+}
+
+// A search through all entries for each of them would take half a minute.
+TEST(Values, OfManyCoordinatesChangeQuickly) {
+  constexpr std::int64_t n = 200000;
+  std::vector<std::int64_t> stored(n);
+  std::iota(stored.begin(), stored.end(), 0);
+  std::vector<std::int64_t> named = stored;
+  std::ranges::shuffle(named, std::mt19937(1));
+  std::vector<double> values(n);
+  const std::vector<double> given(named.begin(), named.end());
+  ozr_sparse_matrix_i8* matrix = nullptr;
+  ASSERT_EQ(ozr_sparse_d_create_coo_i8(&matrix, 0, n, n, n, stored.data(), stored.data(), values.data()), 0);
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(ozr_sparse_d_set_values_i8(matrix, n, named.data(), named.data(), given.data()), 0);
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+  EXPECT_TRUE(std::ranges::equal(values, stored));
+  ozr_sparse_destroy_i8(matrix);
+}
+
 TYPED_TEST(Values, GoWithTheMatrixIntoANewCsrHandle) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
@@ -183,6 +224,36 @@ TYPED_TEST(Values, GoWithTheMatrixIntoANewCsrHandle) {
       }
       EXPECT_EQ(converted->format, storage_format::csr);
       EXPECT_EQ((as_dense<T, I>(converted)), model.under(op));
+      call::destroy(converted);
+    }
+  }
+}
+
+// Lines may start anywhere in their arrays. Without entries that may be far beyond the end.
+TYPED_TEST(Values, OfAWindowAreAllThatANewCsrHandleGets) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  I index[] = {-9, -9, 1, 3, 2};
+  T values[] = {not_a_number<T>(), not_a_number<T>(), make<T>(1, 2), make<T>(3, 4), make<T>(5, 6)};
+  dense<T> window(3, 2);
+  window(0, 0) = values[2], window(2, 0) = values[3], window(1, 1) = values[4];
+  struct example {
+    std::vector<I> column_start;
+    dense<T> model;
+  };
+  for (auto [start, model] :
+       {example{{3, 5, 6}, window}, {{2000000, 2000000}, {3, 1}}, {{2000000}, {3, 0}}}) {
+    for (const operation op : {operation::plain, operation::transposed, operation::conj_transposed}) {
+      SCOPED_TRACE(testing::Message() << model.columns << " columns, operation " << static_cast<int>(op));
+      typename call::matrix *matrix = nullptr, *converted = nullptr;
+      ASSERT_EQ(call::create_csc(&matrix, 1, 3, static_cast<I>(model.columns), start.data(), start.data() + 1,
+                                 index, values),
+                0);
+      ASSERT_EQ(call::convert_csr(matrix, static_cast<int>(op), &converted), 0);
+      EXPECT_EQ(converted->storage->nnz, start.back() - start.front());
+      EXPECT_EQ((as_dense<T, I>(converted)), model.under(op));
+      call::destroy(matrix);
       call::destroy(converted);
     }
   }

@@ -57,6 +57,7 @@ struct calls;
     static constexpr auto* symgs_mv = ozr_sparse_##p##_symgs_mv_##w;                   \
     static constexpr auto* lu_smoother = ozr_sparse_##p##_lu_smoother_##w;             \
     static constexpr auto* add = ozr_sparse_##p##_add_##w;                             \
+    static constexpr auto* spmm = ozr_sparse_spmm_##w;                                 \
     static constexpr auto* sp2md = ozr_sparse_##p##_sp2md_##w;                         \
     static constexpr auto* csr_spmmd = ozr_sparse_##p##_csr_ng_n_spmmd_##w;            \
     static constexpr auto* bsr_spmmd = ozr_sparse_##p##_bsr_ng_n_spmmd_##w;            \

@@ -95,6 +95,13 @@ const std::vector<step>& steps() {
          const int status = call::add(12, m, T(2), m, &made);
          return made_handle(status, made);
        }},
+      {"a product",
+       {csr, bsr},
+       [](auto* m) {
+         call::matrix* made = nullptr;
+         const int status = call::spmm(12, m, m, &made);
+         return made_handle(status, made);
+       }},
       {"a product into a dense matrix",
        {csr, csc},
        [](auto* m) {

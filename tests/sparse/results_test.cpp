@@ -71,6 +71,34 @@ TYPED_TEST(SparseResults, ProductsComeInStages) {
   }
 }
 
+TYPED_TEST(SparseResults, ProductsOfHandlesEqualDenseOnes) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  const dense<T> a = random_matrix<T>(12, 8, 3, 1), b = random_matrix<T>(8, 10, 3, 2);
+  for (const form& left : all_forms()) {
+    if (left.format != storage_format::csr && left.format != storage_format::bsr) continue;
+    for (const form& right : all_forms()) {
+      if (right.format != left.format) continue;
+      for (const std::int32_t op : operations) {
+        SCOPED_TRACE(testing::Message() << left << " times " << right << ", operation " << op);
+        typename call::matrix* c = nullptr;
+        {
+          // Stored so that the operation gives the model back.
+          const held_matrix<T, I> held_a(a.under(operation{op}), left), held_b(b, right);
+          call::set_memory_hint(held_a, OZR_SPARSE_NO_COPIES);
+          ASSERT_EQ(call::spmm(op, held_a, held_b, &c), 0);
+        }
+        EXPECT_EQ((as_dense<T, I>(c)), product(a, b));
+        const form made = {left.format, left.base && right.base, std::min(left.layout, right.layout)};
+        EXPECT_EQ(std::tuple(c->format, c->index_base, c->layout_code == 1, c->memory),
+                  std::tuple(made.format, made.base, has_odd_blocks(made), memory_hint::no_copies));
+        call::destroy(c);
+      }
+    }
+  }
+}
+
 TEST(SparseResults, WithoutRowsOrEntriesAreResults) {
   using I = std::int64_t;
   for (const std::int64_t rows : {0, 3}) {
@@ -80,6 +108,10 @@ TEST(SparseResults, WithoutRowsOrEntriesAreResults) {
       ASSERT_EQ(c.run(a, b, stage), 0);
       EXPECT_EQ(std::vector<I>(c.row_start, c.row_start + rows + 1), std::vector<I>(rows + 1, 1));
     }
+    ozr_sparse_matrix_i8* c = nullptr;
+    ASSERT_EQ(ozr_sparse_spmm_i8(OZR_SPARSE_PLAIN, a, b, &c), 0);
+    EXPECT_EQ((as_dense<double, I>(c)), dense<double>(rows, 5));
+    ozr_sparse_destroy_i8(c);
   }
 }
 
@@ -101,6 +133,8 @@ TYPED_TEST(SparseResults, SumsEqualDenseOnes) {
           SCOPED_TRACE(testing::Message() << left << " and " << right << ", operation " << op);
           const dense<T> a = op == OZR_SPARSE_PLAIN ? model : model.under(operation::transposed);
           const held_matrix<T, I> held_a(a, left), held_b(b, right);
+          call::set_memory_hint(held_a, OZR_SPARSE_NO_COPIES);
+          ++held_a->processor_class;
           typename call::matrix* sum = nullptr;
           ASSERT_EQ(call::add(op, held_a, alpha, held_b, &sum), 0);
           dense<T> expected = b;
@@ -109,6 +143,8 @@ TYPED_TEST(SparseResults, SumsEqualDenseOnes) {
             expected.elements[i] += alpha * op_a.elements[i];
           EXPECT_EQ((as_dense<T, I>(sum)), expected);
           EXPECT_EQ(sum->index_base, left.base && right.base);
+          ASSERT_EQ(sum->memory, memory_hint::no_copies);
+          ASSERT_EQ(sum->processor_class, held_a->processor_class);
           call::destroy(sum);
         }
       }
@@ -225,19 +261,25 @@ TEST(SparseResults, CallsThatMakeNoSenseAreRefused) {
              list = matrix(4, 6, coo), in_twos = matrix(6, 6, twos), in_threes = matrix(6, 6, threes),
              pattern = matrix(4, 6, csr);
   pattern->handle->storage->values = nullptr;
-  call::matrix* sum = nullptr;
-  const auto add = [&](std::int32_t op, const auto& a, const auto& b) {
-    return call::add(op, *a, 1, *b, &sum);
-  };
-  EXPECT_EQ(call::add(13, nullptr, 1, *wide, &sum), 1);
-  EXPECT_EQ(call::add(10, *wide, 1, *wide, nullptr), 1);
-  EXPECT_EQ(add(13, wide, wide), 3);
-  EXPECT_EQ(add(10, wide, tall), 3);
-  EXPECT_EQ(add(10, wide, by_columns), 6);
-  EXPECT_EQ(add(10, list, list), 6);
-  EXPECT_EQ(add(10, in_twos, in_threes), 6);
-  EXPECT_EQ(add(10, pattern, wide), 6);
-  EXPECT_EQ(sum, nullptr);
+  const held_matrix<float, I> other_type(random_matrix<float>(4, 6, 2, 1), csr);
+  call::matrix* made = nullptr;
+  const struct {
+    std::int32_t op;
+    call::matrix *a, *b, **result;
+    int status;
+  } pairs[] = {{13, nullptr, *wide, &made, 1},       {10, *wide, *wide, nullptr, 1},
+               {13, *wide, *wide, &made, 3},         {11, *wide, other_type, &made, 3},
+               {10, *wide, *by_columns, &made, 6},   {10, *list, *list, &made, 6},
+               {10, *in_twos, *in_threes, &made, 6}, {10, *pattern, *wide, &made, 6},
+               {10, *tall, *pattern, &made, 6}};
+  for (const auto& pair : pairs) {
+    EXPECT_EQ(call::add(pair.op, pair.a, 1, pair.b, pair.result), pair.status) << &pair - pairs;
+    EXPECT_EQ(call::spmm(pair.op, pair.a, pair.b, pair.result), pair.status) << &pair - pairs;
+  }
+  EXPECT_EQ(call::add(10, *wide, 1, *tall, &made), 3);
+  EXPECT_EQ(call::spmm(10, *wide, *wide, &made), 3);
+  EXPECT_EQ(call::spmm(11, *wide, *tall, &made), 3);
+  EXPECT_EQ(made, nullptr);
 
   std::vector<T> c(36, 5.0);
   const std::vector<T> untouched = c;

@@ -1,4 +1,6 @@
 // Solves and sweeps that were announced and prepared.
+#include <array>
+#include <limits>
 #include <memory>
 #include <set>
 #include <span>
@@ -233,6 +235,27 @@ TEST(AnalysedSolves, StepWithMoreColumnsThanRows) {
   }
 }
 
+// Columns without a row are multiplied by alpha, too.
+TYPED_TEST(AnalysedSolves, ScaleAllOfXBeforeAStep) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  constexpr ozr_sparse_descriptor whole = symmetric(OZR_SPARSE_FULL);
+  dense<T> model(1, 2);
+  model.elements = {2, 1};
+  const T b = 8;
+  for (const bool is_analysed : {false, true}) {
+    const held_matrix<T, I> matrix(model, {});
+    if (is_analysed) call::set_symgs_hint(matrix, OZR_SPARSE_PLAIN, whole, 100);
+    ASSERT_EQ(call::optimize(matrix), 0);
+    for (const auto& [alpha, expected] : {std::pair<T, std::vector<T>>{2, {3, 2}}, {0, {4, 0}}}) {
+      std::vector<T> x = {1, 1};
+      ASSERT_EQ(call::symgs(OZR_SPARSE_PLAIN, matrix, whole, alpha, &b, x.data()), 0);
+      EXPECT_EQ(x, expected) << "analysed " << is_analysed;
+    }
+  }
+}
+
 // Every announcement finds what the ones before it have left, and every call must come out as on a handle
 // without any.
 TEST(AnalysedSolves, DoNotDependOnTheOrderOfAnnouncements) {
@@ -351,6 +374,27 @@ TEST(AnalysedSolves, KeepNaNsToTheRowsThatDependOnThem) {
   matrix.prepare_everything();
   for (std::int64_t row = 0; row < matrix.rows; row += 97) matrix.b[row] = not_a_number<float>();
   for (const std::int32_t fill : triangles) matrix.expect_equal_solves(fill);
+}
+
+// Neither an alpha of 1 nor a unit diagonal makes NaN of what stands beside an infinity: row by row, along a
+// schedule, or with the diagonal alone.
+TEST(AnalysedSolves, LeaveFactorsOfOneOut) {
+  using T = ozr_complex16;
+  const T unbounded(std::numeric_limits<double>::infinity(), 1);
+  for (const connections& earlier : {grid_of(3, 1, 1), grid()}) {
+    for (const std::int32_t type : {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_DIAGONAL}) {
+      twins<T, std::int32_t> matrix(earlier);
+      const ozr_sparse_descriptor how = {type, OZR_SPARSE_LOWER, OZR_SPARSE_UNIT_DIAGONAL};
+      matrix.prepare_solve(OZR_SPARSE_PLAIN, how);
+      matrix.b.front() = unbounded;
+      for (auto* const handle : {matrix.plain, matrix.analysed}) {
+        std::vector<T> y(matrix.rows);
+        ASSERT_EQ(ozr_sparse_z_trsv_i4(OZR_SPARSE_PLAIN, 1, handle, how, matrix.b.data(), y.data()), 0);
+        EXPECT_EQ(y.front(), unbounded)
+            << matrix.rows << " rows, type " << type << (handle == matrix.plain ? "" : ", analysed");
+      }
+    }
+  }
 }
 
 TEST(AnalysedSolves, GiveTheSameBitsAgainAndAgainOnMoreThreadsThanCores) {
@@ -486,6 +530,26 @@ TYPED_TEST(AnalysedSolves, DivideByDiagonals) {
         }
         ASSERT_NE(first[n], first[n]);
       }
+    }
+  }
+}
+
+TYPED_TEST(AnalysedSolves, ServeBothBlockDiagonalsThatWereAnnounced) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  constexpr ozr_sparse_descriptor stored = {26, 40, 50}, unit = {26, 40, 51};
+  dense<T> model(2, 2);
+  model.elements = {2, 1, 0, 4};
+  const std::vector<T> x = {4, 8}, solved = {1, 2};
+  for (const auto& hints : {std::array{stored, unit}, std::array{unit, stored}}) {
+    const held_matrix<T, I> matrix(model, {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 2});
+    for (const auto& how : hints) call::set_trsm_hint(matrix, 10, how, OZR_SPARSE_COLUMN_MAJOR, 1, 100);
+    ASSERT_EQ(call::optimize(matrix), 0);
+    for (const auto& how : hints) {
+      std::vector<T> y(2);
+      EXPECT_EQ(call::trsm(10, 1, matrix, how, OZR_SPARSE_COLUMN_MAJOR, x.data(), 1, 2, y.data(), 2), 0);
+      EXPECT_EQ(y, how.diagonal == unit.diagonal ? x : solved);
     }
   }
 }

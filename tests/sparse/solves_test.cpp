@@ -259,6 +259,7 @@ TEST(SolveErrors, ComeBeforeTheOutputIsTouched) {
       {6, 3, 3, 10, tall, general, x, y},
       {3, 3, 6, 10, tall, lower, x, y},
       {6, 6, 6, 10, by_columns, general, x, y},
+      {3, 6, 6, 10, by_columns, {27, 40, 50}, x, y},
       {6, 6, 6, 10, pattern, general, x, y},
       {6, 6, 6, 10, pattern, lower, x, y},
   };

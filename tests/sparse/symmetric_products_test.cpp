@@ -207,6 +207,29 @@ TYPED_TEST(SymmetricProducts, WithDenseResultsFormUpperTriangles) {
   }
 }
 
+// They keep nothing, so they see values that change in the caller's array, and no refusal can stop them.
+TYPED_TEST(SymmetricProducts, TransposedIntoDenseResultsNeedNoMemory) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  constexpr std::int64_t n = 23;
+  dense<T> a = random_matrix<T>(3000, n, 5, 1);  // enough for several threads
+  held_matrix<T, I> held(a, {.base = 1});
+  const ozr_core::allocation_watch watch;
+  for (const std::int32_t op : {OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED}) {
+    const dense<T> expected = upper(product(a.under(operation::conj_transposed), a));
+    for (const int budget : budgets) {
+      const budget_scope scope(budget);
+      dense<T> c(n, n);
+      ASSERT_EQ((calls<T, I>::syrkd(op, held, 1, 0, c.elements.data(), OZR_SPARSE_ROW_MAJOR, n)), 0);
+      ASSERT_TRUE(close(c.elements, expected.elements, 0)) << "operation " << op << ", budget " << budget;
+    }
+    for (auto* values : {&a.elements, &held.values}) {
+      for (T& value : *values) value *= 2;
+    }
+  }
+  EXPECT_EQ(watch.requests(), 0);
+}
+
 TEST(SymmetricProducts, RefuseWhatHasNoMeaning) {
   using T = double;
   using I = std::int64_t;
@@ -265,8 +288,8 @@ TEST(SymmetricProducts, SurviveRefusedMemory) {
       }
     }
     std::vector<T> dense_c(144);
-    if (call::syrkd(11, held_a, T(1), T(0), dense_c.data(), 101, 12) != 0) {
-      ASSERT_EQ(call::syrkd(11, held_a, T(1), T(0), dense_c.data(), 101, 12), 0);
+    if (call::syrkd(10, held_a, T(1), T(0), dense_c.data(), 101, 12) != 0) {
+      ASSERT_EQ(call::syrkd(10, held_a, T(1), T(0), dense_c.data(), 101, 12), 0);
     }
   });
 }

@@ -147,6 +147,31 @@ TEST(Limits, NumbersThatArentOrdinary) {
   EXPECT_EQ(solve(coo<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
   EXPECT_EQ(solve(dia<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
   EXPECT_EQ(solve(skyline<complex, std::int64_t>(large, 1, 1, identity)), unbounded);
+
+  constexpr std::int64_t one = 1;
+  apply(csr<complex, std::int64_t>::sv, csr<complex, std::int64_t>(large, 1, 1, how), std::tuple('N', one),
+        complex(1), how, &unbounded, &y);
+  EXPECT_EQ(y, complex(infinity, -infinity));
+
+  const entries<complex> two = {{0, 0, 2}};
+  const auto check = [&]<template <class, class> class Format>() {
+    using storage = Format<complex, std::int64_t>;
+    const complex finite(1, 1);
+    for (const letters& read : {letters{'G', 'L', 'N', 'F'}, letters{'S', 'L', 'N', 'F'}, how}) {
+      y = unbounded;
+      apply(storage::mv, storage(two, 1, 1, read), std::tuple('N', one, one), complex(1), read, &finite,
+            complex(1), &y);
+      EXPECT_EQ(y, complex(infinity, 3));
+    }
+    const storage ones(two, 1, 1, identity);
+    apply(storage::mv, ones, std::tuple('N', one, one), complex(1), identity, &unbounded, complex(0), &y);
+    EXPECT_EQ(y, unbounded);
+    apply(storage::sm, ones, std::tuple('N', one, one), complex(1), identity, &unbounded, one, &y, one);
+    EXPECT_EQ(y, unbounded);
+  };
+  check.operator()<csr>();
+  check.operator()<coo>();
+  check.operator()<dia>();
 }
 
 // What handles ask for besides: products in every pairing of index base and layout, and solves whose indices

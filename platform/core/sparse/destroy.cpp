@@ -104,9 +104,7 @@ void drop_snapshots(handle<I>& matrix) {
     free_analysis(std::exchange(matrix.storage->analysis, nullptr));
   }
   for (plan_node<I>* node : matrix.plans) {
-    for (; node; node = node->next) {
-      node->callback = node->mv_callback = node->row_major_kernel = node->column_major_kernel = nullptr;
-    }
+    for (; node; node = node->next) drop_functions(*node);
   }
 }
 template void drop_snapshots(handle<int64_t>&);

@@ -3,6 +3,7 @@
 // What the rows of a slice need from outside is added up for all of them at once. Then they follow each
 // other. Mostly a row waits for its neighbour alone, whose result stays in a register: it costs one
 // multiplication.
+#include "common/times.h"
 #include "platform/core/sparse/kernels.h"
 #include "platform/core/sparse/lane_sums.h"
 
@@ -125,8 +126,8 @@ void update_slice(const group_update<T, I>& u, int64_t number, int64_t first_row
   const T* const chain = own.chain();
   T result[packed_height], factor[packed_height];
   for (int64_t lane = 0; lane < rows; ++lane) {
-    rest[lane] = u.alpha * u.in[first_row + lane] - rest[lane];
-    result[lane] = (rest[lane] - above[lane]) * scale[lane];
+    rest[lane] = ozr::times(u.alpha, u.in[first_row + lane]) - rest[lane];
+    result[lane] = ozr::times(scale[lane], rest[lane] - above[lane]);
     factor[lane] = chain[lane] * scale[lane];
   }
   // Without inner entries, which is the rule, nothing but the chain is left in the loop.

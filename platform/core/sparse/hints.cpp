@@ -5,6 +5,11 @@
 namespace ozr_core {
 namespace {
 
+// The two diagonals of a block type find each other's plans, but each needs an analysis of its own.
+bool same_call(const descriptor& left, const descriptor& right) {
+  return same_plan(left, right) && (!is_block_type(left.type) || left.diagonal == right.diagonal);
+}
+
 template <class I>
 status set_hint(handle<I>* matrix, plan_list list, int32_t operation_code, const ozr_sparse_descriptor& codes,
                 I expected_calls, dense_layout layout = {}, I dense_columns = 0) {
@@ -19,10 +24,10 @@ status set_hint(handle<I>* matrix, plan_list list, int32_t operation_code, const
   plan_node<I>** place = &matrix->plans[list];
   for (; *place; place = &(*place)->next) {
     plan_node<I>& node = **place;
-    if (node.op != op || node.layout != layout || !same_plan(node.how, how)) continue;
+    if (node.op != op || node.layout != layout || !same_call(node.how, how)) continue;
     // What was prepared fits other expectations: the next optimise step prepares anew.
-    plan_node<I>* const next = node.next;
-    node = {op, how, expected_calls, layout, dense_columns, nullptr, nullptr, next, nullptr, nullptr};
+    node.expected_calls = expected_calls;
+    drop_functions(node);
     return status::success;
   }
   auto* const node = new_record<plan_node<I>>();

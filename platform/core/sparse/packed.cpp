@@ -2,7 +2,7 @@
 // the compiler turns into vector instructions.
 #include <algorithm>
 
-#include "common/element.h"
+#include "common/times.h"
 #include "platform/core/sparse/kernels.h"
 #include "platform/core/sparse/lane_sums.h"
 
@@ -28,8 +28,8 @@ void for_each_group(const packed_product<T, I>& p, int64_t begin, int64_t end, c
     T* const y = p.y + group * packed_height;
     const int64_t rows = std::min(packed_height, p.rows - group * packed_height);
     for (int64_t i = 0; i < rows; ++i) {
-      const T product = p.alpha * (p.conjugated ? ozr::conjugate(sums[i]) : sums[i]);
-      y[i] = p.beta == T(0) ? product : product + p.beta * y[i];
+      const T product = ozr::times(p.alpha, p.conjugated ? ozr::conjugate(sums[i]) : sums[i]);
+      y[i] = p.beta == T(0) ? product : product + ozr::times(p.beta, y[i]);
     }
   }
 }

@@ -130,7 +130,8 @@ void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t 
         T sum(0);
         for (int c = 0; c < N; ++c) sum += ByColumns ? sums[c][r] : sums[r][c];
         T& y = p.out[row * N + r];
-        y = p.beta == T(0) ? p.alpha * sum : p.alpha * sum + p.beta * y;
+        sum = ozr::times(p.alpha, sum);
+        y = p.beta == T(0) ? sum : sum + ozr::times(p.beta, y);
       }
     }
   };

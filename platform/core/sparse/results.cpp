@@ -5,13 +5,14 @@
 // the row. So marks never need to be cleared.
 #include <algorithm>
 
-#include "common/element.h"
+#include "common/times.h"
 #include "platform/core/sparse/kernels.h"
 
 namespace ozr_core {
 namespace {
 
 using ozr::sparse::block_steps;
+using ozr::sparse::gram_product;
 using ozr::sparse::operand;
 using ozr::sparse::product_around_dense;
 using ozr::sparse::product_into_dense;
@@ -292,9 +293,10 @@ void add_rows(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
 }
 
 // C := beta C, for some rows of elements, or for what they hold on and above the diagonal
-template <class T, class I>
-void scale_rows(const product_into_dense<T, I>& problem, int64_t begin, int64_t end) {
+template <class T, class I, template <class, class> class Product>
+void scale_rows(const Product<T, I>& problem, bool is_cut, int64_t begin, int64_t end) {
   const T beta = problem.beta;
+  if (beta == T(1)) return;
   const bool by_columns = problem.row_step < problem.column_step;  // C is gone through as it lies in memory
   const int64_t lines = by_columns ? problem.columns : end - begin,
                 length = by_columns ? end - begin : problem.columns;
@@ -302,7 +304,6 @@ void scale_rows(const product_into_dense<T, I>& problem, int64_t begin, int64_t 
                 step = by_columns ? problem.row_step : problem.column_step;
   for (int64_t i = 0; i < lines; ++i) {
     T* const line = problem.c + begin * problem.row_step + i * line_step;
-    const bool is_cut = problem.skipped != nullptr;
     const int64_t from = is_cut && !by_columns ? begin + i : 0;
     const int64_t to = is_cut && by_columns ? std::min(length, i - begin + 1) : length;
     for (int64_t k = from; k < to; ++k) line[k * step] = beta == T(0) ? T(0) : beta * line[k * step];
@@ -315,7 +316,7 @@ void multiply_into_dense(const product_into_dense<T, I>& problem, int64_t begin,
   const int64_t n = a.block_size;
   const block_steps a_steps = a.steps(), b_steps = b.steps();
   const T alpha = problem.alpha;
-  scale_rows(problem, begin * n, end * n);
+  scale_rows(problem, problem.skipped != nullptr, begin * n, end * n);
   for (int64_t row = begin; row < end; ++row) {
     for (int64_t p = a.begin(row), p_end = a.end(row); p < p_end; ++p) {
       const int64_t inner = a.column(p);
@@ -323,13 +324,33 @@ void multiply_into_dense(const product_into_dense<T, I>& problem, int64_t begin,
         T* const c_row = problem.c + (row * n + i) * problem.row_step;
         for (int64_t k = 0; k < n; ++k) {
           const T element = a.values[p * a.entry_size + a_steps.at(i, k)];
-          const T factor = alpha == T(1) ? element : alpha * element;
+          const T factor = ozr::times(alpha, element);
           for_each_entry(b, inner, row, problem.skipped, [&](int64_t q) {
             const T* const b_row = b.values + q * b.entry_size + b_steps.at(k, 0);
             T* const c = c_row + b.column(q) * n * problem.column_step;
             for (int64_t j = 0; j < n; ++j) c[j * problem.column_step] += factor * b_row[j * b_steps.column];
           });
         }
+      }
+    }
+  }
+}
+
+// A' A is the sum of the products of each row's conjugate transpose with the row.
+template <class T, class I>
+void multiply_transposed(const gram_product<T, I> problem, int64_t begin, int64_t end) {
+  const operand<T, I>& a = problem.a;
+  scale_rows(problem, true, begin, end);
+  const uint64_t rows = end - begin;
+  for (int64_t line = 0; line < a.lines; ++line) {
+    const int64_t first = a.begin(line), last = a.end(line);
+    for (int64_t p = first; p < last; ++p) {
+      const int64_t row = a.column(p);
+      if (static_cast<uint64_t>(row - begin) >= rows) continue;
+      const T factor = ozr::times(problem.alpha, ozr::conjugate(a.values[p]));
+      T* const c_row = problem.c + row * problem.row_step;
+      for (int64_t q = first; q < last; ++q) {
+        if (a.column(q) >= row) c_row[a.column(q) * problem.column_step] += factor * a.values[q];
       }
     }
   }
@@ -361,7 +382,7 @@ void multiply_around_dense(const product_around_dense<T, I>& problem, int64_t be
         sum += row_of_ab[a.column(q)] * ozr::conjugate(a.values[q]);
       }
       T& c = problem.c[i * problem.c_row_step + j * problem.c_column_step];
-      c = problem.alpha * sum + (problem.beta == T(0) ? T(0) : problem.beta * c);
+      c = problem.alpha * sum + (problem.beta == T(0) ? T(0) : ozr::times(problem.beta, c));
     }
   }
 }
@@ -374,5 +395,6 @@ void multiply_around_dense(const product_around_dense<T, I>& problem, int64_t be
   OZR_EXPORT_KERNEL(triple_product, ozr_core::multiply_three, a)              \
   OZR_EXPORT_KERNEL(product_around_dense, ozr_core::multiply_around_dense, a) \
   OZR_EXPORT_KERNEL(sparse_sum, ozr_core::add_rows, a)                        \
+  OZR_EXPORT_KERNEL(gram_product, ozr_core::multiply_transposed, a)           \
   OZR_EXPORT_KERNEL(product_into_dense, ozr_core::multiply_into_dense, a)
 OZR_FOR_ALL_SPARSE(OZR_EXPORT_KERNELS)

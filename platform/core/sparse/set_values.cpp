@@ -1,7 +1,10 @@
-// Changes stored elements in place, all of them or none.
+// Changes stored elements in place, all of them or none. Entries of one element are added up wherever the
+// matrix is used: the first takes the value, the others become 0.
 #include <algorithm>
+#include <span>
 #include <utility>
 
+#include "common/workspace.h"
 #include "platform/core/sparse/handle.h"
 
 namespace ozr_core {
@@ -17,13 +20,6 @@ void* stored_values(const handle<I>& matrix) {
 // base.
 template <class T, class I, class Visit>
 void visit_element(const handle<I>& matrix, I row, I column, const Visit& visit) {
-  if (matrix.format == storage_format::coo) {
-    const auto& coo = *reinterpret_cast<const coo_storage<I>*>(matrix.storage);
-    for (I p = 0; p < coo.nnz; ++p) {
-      if (coo.row_index[p] == row && coo.col_index[p] == column) visit(static_cast<T*>(coo.values)[p]);
-    }
-    return;
-  }
   const storage<I>& own = *matrix.storage;
   const int64_t base = own.index_base;
   int64_t line = row - base, index = column - base, place = 0, entry_size = 1, lines = own.rows;
@@ -43,13 +39,55 @@ void visit_element(const handle<I>& matrix, I row, I column, const Visit& visit)
   }
 }
 
-// Whether a caller names the entries of a COO matrix exactly as they are stored: no need to look for them.
-template <class I>
-bool names_all_entries(const handle<I>& matrix, I count, const I* rows, const I* columns) {
-  if (matrix.format != storage_format::coo) return false;
-  const auto& coo = *reinterpret_cast<const coo_storage<I>*>(matrix.storage);
-  return count == coo.nnz && std::equal(rows, rows + count, coo.row_index) &&
-         std::equal(columns, columns + count, coo.col_index);
+template <class T, class I>
+status set_in_lines(const handle<I>& matrix, I count, const I* rows, const I* columns, const T* values) {
+  for (I i = 0; i < count; ++i) {
+    bool found = false;
+    visit_element<T>(matrix, rows[i], columns[i], [&](T&) { found = true; });
+    if (!found) return status::invalid;
+  }
+  for (I i = 0; i < count; ++i) {
+    T value = values[i];
+    visit_element<T>(matrix, rows[i], columns[i], [&](T& entry) { entry = std::exchange(value, T{}); });
+  }
+  return status::success;
+}
+
+// Nothing tells where a list has an element. So the named ones are sorted, and each entry looks for itself.
+template <class T, class I>
+status set_in_list(const coo_storage<I>& list, I count, const I* rows, const I* columns, const T* values) {
+  T* const stored = static_cast<T*>(list.values);
+  if (count == list.nnz && std::equal(rows, rows + count, list.row_index) &&
+      std::equal(columns, columns + count, list.col_index)) {
+    std::copy_n(values, count, stored);  // named exactly as they are stored
+    return status::success;
+  }
+  if (count == 0) return status::success;
+
+  struct change {
+    std::pair<I, I> element;
+    I number;  // in the call
+    bool is_pending;
+  };
+  const ozr::workspace<change> all(count);
+  if (!all) return status::no_memory;
+  for (I i = 0; i < count; ++i) all[i] = {{rows[i], columns[i]}, i, false};
+  // Of an element that is named again, the last value counts.
+  std::ranges::sort(all, {}, [](const change& one) { return std::pair(one.element, -one.number); });
+  const std::span changes(all.begin(), std::ranges::unique(all, {}, &change::element).begin());
+  const auto visit_named = [&](const auto& visit) {
+    for (I p = 0; p < list.nnz; ++p) {
+      const std::pair element(list.row_index[p], list.col_index[p]);
+      const auto found = std::ranges::lower_bound(changes, element, {}, &change::element);
+      if (found != changes.end() && found->element == element) visit(*found, stored[p]);
+    }
+  };
+  visit_named([](change& one, T&) { one.is_pending = true; });
+  if (!std::ranges::all_of(changes, &change::is_pending)) return status::invalid;
+  visit_named([&](change& one, T& entry) {
+    entry = std::exchange(one.is_pending, false) ? values[one.number] : T{};
+  });
+  return status::success;
 }
 
 template <class T, class I>
@@ -57,23 +95,12 @@ status set_values(handle<I>* matrix, I count, const I* rows, const I* columns, c
   if (!matrix || (count > 0 && (!rows || !columns || !values))) return status::null_argument;
   if (count < 0 || matrix->elements != code_of<T>) return status::invalid;
   if (!matrix->storage || !stored_values(*matrix)) return status::failed;
-  if (names_all_entries(*matrix, count, rows, columns)) {
-    std::copy_n(values, count, static_cast<T*>(stored_values(*matrix)));
-  } else {
-    for (I i = 0; i < count; ++i) {
-      bool found = false;
-      visit_element<T>(*matrix, rows[i], columns[i], [&](T&) { found = true; });
-      if (!found) return status::invalid;
-    }
-    for (I i = 0; i < count; ++i) {
-      // Entries of one element are added up wherever the matrix is used: the first takes the value, the
-      // others become 0.
-      T value = values[i];
-      visit_element<T>(*matrix, rows[i], columns[i], [&](T& entry) { entry = std::exchange(value, T{}); });
-    }
-  }
-  drop_snapshots(*matrix);
-  return status::success;
+  const status done = matrix->format == storage_format::coo
+                          ? set_in_list(*reinterpret_cast<const coo_storage<I>*>(matrix->storage), count,
+                                        rows, columns, values)
+                          : set_in_lines(*matrix, count, rows, columns, values);
+  if (done == status::success) drop_snapshots(*matrix);
+  return done;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 //
 // In most matrices a row needs its neighbour, and nothing can be done at the same time as that. So what the
 // neighbour doesn't matter for comes first, and its result stays in a register: it costs one multiplication.
+#include "common/times.h"
 #include "platform/core/sparse/kernels.h"
 
 namespace ozr_core {
@@ -18,9 +19,9 @@ void substitute(const substitution<T, I> s, int64_t rows) {
     const int64_t row = Down ? step : rows - 1 - step;
     const T scale = s.inverse ? s.inverse[row] : T(1);
     const auto solve_with = [&](int64_t first, int64_t last) {
-      T rest = s.alpha * s.x[row];
+      T rest = ozr::times(s.alpha, s.x[row]);
       for (int64_t p = first; p < last; ++p) rest -= triangle.values[p] * s.y[triangle.column(p)];
-      return rest * scale;
+      return ozr::times(scale, rest);
     };
     const int64_t first = triangle.begin(row), last = triangle.end(row), nearest = Down ? last - 1 : first;
     if (first < last && triangle.column(nearest) == (Down ? row - 1 : row + 1)) {

@@ -41,7 +41,7 @@ template <class T>
 void add_unit_diagonal(int64_t order, T alpha, const T* in, int64_t ld_in, T* out, int64_t ld_out,
                        int64_t width) {
   for (int64_t i = 0; i < order; ++i)
-    for (int64_t c = 0; c < width; ++c) out[i * ld_out + c] += alpha * in[i * ld_in + c];
+    for (int64_t c = 0; c < width; ++c) out[i * ld_out + c] += ozr::times(alpha, in[i * ld_in + c]);
 }
 
 template <class T, class I>
@@ -60,7 +60,7 @@ template <class T, class I>
                                             T* c, const I* ldc, const T* beta) {
   for_each_element(ask.by_rows, {0, *m}, columns, [&](int64_t line, int64_t i) {
     T& out = c[line * *ldc + i];
-    out = *beta == T(0) ? T(0) : *beta == T(1) ? out : *beta * out;
+    out = *beta == T(0) ? T(0) : ozr::times(*beta, out);
   });
   if (ask.by_rows) {
     const coo_matrix<T, I> a{ask, values, row_index, column_index, *nnz};

@@ -11,7 +11,7 @@ namespace {
 template <class T, class I>
 void csr_sm(request ask, range columns, const I* m, const T* alpha, const T* values, const I* column_index,
             const I* row_start, const I* row_end, T* c, const I* ldc, bool other_base) {
-  if (!ask.off_diagonal)
+  if (!ask.off_diagonal && *alpha != T(1))
     for_each_element(ask.by_rows, {0, *m}, columns,
                      [&](int64_t line, int64_t k) { c[line * *ldc + k] *= *alpha; });
   const csr_matrix<T, I> matrix{ask.zero_based == other_base, values, column_index, row_start, row_end};

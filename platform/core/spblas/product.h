@@ -4,6 +4,7 @@
 // the input into the output. Where one triangle gives M, every entry does both.
 #pragma once
 
+#include "common/times.h"
 #include "platform/core/spblas/request.h"
 #include "platform/core/spblas/strip.h"
 
@@ -90,8 +91,8 @@ void multiply_strip(const product<Matrix, T>& p, range rows, int64_t column) {
     if (transposed) continue;
     const T kept = scatters ? T(1) : p.beta;
     strip_sum<T, strip> result;
-    result.add(p.alpha, sum.total());
-    if (kept != T(0)) result.add(kept, output(i + base));
+    result.add_scaled(p.alpha, sum.total());
+    if (kept != T(0)) result.add_scaled(kept, output(i + base));
     result.total().store(out + (i + base) * out_row, out_column);
   }
 }
@@ -162,9 +163,10 @@ void multiply(const product<Matrix, T>& p, range rows, range columns) {
   else
     multiply_strips<flow::gather_some, ByRows, Widest>(p, rows, columns);
   if (p.ask.unit)
-    for_each_element(
-        ByRows, {rows.begin, std::min(rows.end, p.columns)}, columns,
-        [&](int64_t line, int64_t k) { p.out[line * p.ld_out + k] += p.alpha * p.in[line * p.ld_in + k]; });
+    for_each_element(ByRows, {rows.begin, std::min(rows.end, p.columns)}, columns,
+                     [&](int64_t line, int64_t k) {
+                       p.out[line * p.ld_out + k] += ozr::times(p.alpha, p.in[line * p.ld_in + k]);
+                     });
 }
 
 // Work on some rows of M and some columns of the dense matrices.

@@ -112,6 +112,10 @@ class strip_sum {
       by_real_.add(factor, values);
     }
   }
+  // For alpha and beta: a factor of 1 changes nothing, not even what isn't finite.
+  void add_scaled(T factor, const Strip& values) {
+    is_complex<T>&& factor == T(1) ? by_real_.add(1, values) : add(factor, values);
+  }
   Strip total() const {
     Strip sum = by_real_;
     if constexpr (is_complex<T>) sum.add(1, by_imaginary_.turned());

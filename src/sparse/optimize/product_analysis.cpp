@@ -26,11 +26,11 @@ dense_product<T, I> with_prepared_operand(const handle<I>& matrix, const plan_no
   if (!from) return product;
   const bool conjugated = is_complex<T> && plan.op == operation::conj_transposed;
   product.a = operand<T, I>(matrix.format, *from, conjugated ? from->conj_values : from->values);
-  // Copies of a triangle hold the whole matrix. A transposed matrix has its triangle on the other side.
-  if (!mirrored) {
-    product.how = {operation::plain, how.type, (how.fill == fill_mode::lower) != transposed,
-                   how.diagonal == diagonal_kind::unit};
-  }
+  // Copies of a triangle hold the whole matrix. A transposed matrix has its triangle on the other side. The
+  // diagonal is that of the call: plans for block types serve both kinds.
+  const bool lower = (how.fill == fill_mode::lower) != transposed;
+  product.how =
+      mirrored ? interpretation{} : interpretation{operation::plain, how.type, lower, product.how.unit};
   return product;
 }
 
@@ -65,7 +65,8 @@ preparation preparation_for(const handle<I>& matrix, plan_list list, const plan_
     return refused ? preparation::unsupported : preparation::lines;
   }
   if (type == symmetric && is_stored && plan.op != operation::conj_transposed) {
-    return refuses_gaps || has_odd_blocks(matrix) ? preparation::unsupported : preparation::triangle;
+    return refuses_gaps || (!is_mm && has_odd_blocks(matrix)) ? preparation::unsupported
+                                                              : preparation::triangle;
   }
   if (is_mm && !is_bsr) {
     return is_block_type(type) && rules::refuses_block_type_mm_hints ? preparation::unsupported

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "common/core/sparse_kernels.h"
-#include "common/element.h"
+#include "common/times.h"
 #include "ozr/lapack.h"
 #include "src/sparse/call.h"
 #include "src/sparse/diagonal.h"
@@ -22,6 +22,7 @@
 #include "src/sparse/transpose.h"
 #include "src/sparse/triangle.h"
 #include "src/sparse/width_rules.h"
+#include "src/spblas/dense_lines.h"
 
 namespace ozr::sparse {
 namespace {
@@ -90,7 +91,7 @@ status divide_by_diagonal(const handle<I>& matrix, const plan_node<I>& plan, con
   for_row_ranges(matrix.rows, matrix.rows, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t i = begin; i < end; ++i) {
       const T factor = unit ? T(1) : conjugated ? conjugate(inverse[i]) : inverse[i];
-      sides.y[i] = sides.alpha * sides.x[i] * factor;
+      sides.y[i] = times(factor, times(sides.alpha, sides.x[i]));
     }
   });
   return status::success;
@@ -116,7 +117,7 @@ status divide_by_blocks(const handle<I>& matrix, const plan_node<I>& plan, const
     for (std::int64_t row = begin; row < end; ++row) {
       for (std::int64_t j = 0; j < sides.columns; ++j) {
         for (std::int64_t i = row * n; i < (row + 1) * n; ++i) {
-          const T scaled = sides.alpha * sides.x[i + j * sides.ldx];
+          const T scaled = times(sides.alpha, sides.x[i + j * sides.ldx]);
           sides.y[i + j * sides.ldy] = unit || n > 1 ? scaled : scaled * inverse[i];
         }
       }
@@ -162,7 +163,13 @@ template <class T, class I>
 status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
                            const gauss_seidel_step<T>& step) {
   const std::int64_t rows = matrix.rows;
-  if (rows == 0) return status::success;
+  const auto scale_x = [&](std::int64_t begin, std::int64_t end) {
+    spblas::scale(spblas::vector_lines(step.x + begin, end - begin), step.alpha);
+  };
+  if (rows == 0) {
+    scale_x(0, matrix.columns);
+    return status::success;
+  }
   const storage<I>* const whole = whole_matrix(matrix, plan.how.fill);
   solve_schedule<I>& schedule = *schedule_of(whole);
   const schedule_use use(schedule);
@@ -172,14 +179,9 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
                       : work_vector(use, schedule, work_elements(matrix, schedule), own);
   if (!rest) return status::no_memory;
 
-  // Columns without a row keep their x.
+  // No sweep writes the x of columns without a row.
   const bool from_zero = step.alpha == T(0) && matrix.columns == rows;
-  if (step.alpha != T(1) && !from_zero) {
-    for_row_ranges(rows, rows, [&](std::int64_t begin, std::int64_t end) {
-      for (std::int64_t i = begin; i < end; ++i)
-        step.x[i] = step.alpha == T(0) ? T(0) : step.alpha * step.x[i];
-    });
-  }
+  if (step.alpha != T(1) && !from_zero) for_row_ranges(matrix.columns, matrix.columns, scale_x);
   using update = group_update<T, I>;
   const row_rule relax = from_zero ? row_rule::relax_from_zero : row_rule::relax;
   if (!schedule.row_place) {
