@@ -99,7 +99,7 @@ struct direct_solves {
     system_.b.resize(rows * state.range(0));
     for (std::size_t i = rows; i < system_.b.size(); ++i) system_.b[i] = system_.b[i - rows];
     std::vector<double> x(system_.b.size());
-    bool right = factorised_;
+    bool right = factorised_ && solver_.solve(x.data());  // the first one pays for fresh memory
     for (auto _ : state) right = right && solver_.solve(x.data());
     if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
   }
