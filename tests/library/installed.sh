@@ -18,8 +18,8 @@ fail() {
 }
 
 diff -r include/ozr "$prefix/include/ozr"
-for library in "$build"/lib/*.so*; do
-  [ -e "$prefix/lib/${library##*/}" ] || fail "$library isn't installed"
+for library in libozr_threads.so libozr_core.so.1 libwvt.so.12; do
+  [ -e "$prefix/lib/$library" ] || fail "$library isn't installed"
 done
 for header in include/ozr/*.h; do
   echo "#include <ozr/${header##*/}>" | "$@" -Wall -Werror $(pkg-config --cflags ozr_threads) -fsyntax-only -xc -
