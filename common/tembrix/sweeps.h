@@ -69,6 +69,11 @@ constexpr operation solve_operation(factor_form form, std::int64_t op) {
 // The same code from that of the control array and the factor record, which have 1 and 2 the other way round.
 constexpr std::int64_t op_of_control(std::int64_t word) { return word == 1 ? 2 : word == 2 ? 1 : word; }
 
+// op(A) for the word of the control array.
+constexpr operation matrix_operation(std::int64_t word) {
+  return word == 0 ? operation::plain : word == 1 ? operation::conj_transposed : operation::transposed;
+}
+
 // Columns of right-hand sides in the factor's order.
 template <class T>
 struct vectors {
@@ -395,24 +400,6 @@ constexpr solve_steps steps_of(std::int64_t which) {
   const bool whole = which == stage::whole;
   return {whole || which == stage::forward, whole || which == stage::diagonal,
           whole || which == stage::backward};
-}
-
-// A stage of the solve, or all of it, over a range on the calling thread. Stages 1, 2 and 3, each on the
-// result of the one before, give the whole.
-template <class T, class Int>
-std::int64_t solve_stage(const factor_view<const T, Int>& factor, factor_form form, operation op,
-                         std::int64_t which, supernode_range of, vectors<T> x, T* scratch) {
-  const solve_steps runs = steps_of(which);
-  const range rows{0, factor.order()};
-  std::int64_t status = 0;
-  if (conjugates(op)) conjugate_rows(x, rows);
-  if (runs.forward) keep_first(status, forward(factor, form, transposes(op), of, x, scratch));
-  convert(factor, factor.row_pivots, form, runs.forward, runs.diagonal, of, x);
-  if (runs.diagonal) keep_first(status, solve_diagonal(factor, form, of, x));
-  convert(factor, factor.row_pivots, form, runs.diagonal, runs.backward, of, x);
-  if (runs.backward) keep_first(status, backward(factor, form, transposes(op), of, x, scratch));
-  if (conjugates(op)) conjugate_rows(x, rows);
-  return status;
 }
 
 }  // namespace ozr::tembrix

@@ -24,10 +24,8 @@ namespace {
 template <class T, class Int>
 void add_product(const pds_factor_record<Int>& record, const record_rows<Int>& rows, const T* x, T* y) {
   if (rows.own.empty()) return;
-  const Int word = record.control[control::solve_op], *const start = record.input_row_starts;
-  const operation op = word == 0   ? operation::plain
-                       : word == 1 ? operation::conj_transposed
-                                   : operation::transposed;
+  const Int* const start = record.input_row_starts;
+  const operation op = matrix_operation(record.control[control::solve_op]);
   const T* const a = static_cast<const T*>(record.input_values);
   if (record.both_triangles) {
     spblas::csr_mv<T, Int>(op, rows.own.size(), rows.n, T(1), {.zero_based = start[0] == 0}, a,

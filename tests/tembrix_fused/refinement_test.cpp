@@ -107,8 +107,10 @@ TEST(FactorRecord, NamesTheFactorThatADriverMade) {
   const auto factor = tembrix::view_of<double>(record).read_only();
   std::vector<double> y(x.size()), expected(x.size()), scratch(x.size());
   for (std::int64_t k = 0; k < a.order(); ++k) y[k] = b[record.perm[k]], expected[k] = x[record.perm[k]];
-  tembrix::solve_stage(factor, tembrix::form_of_type(record.matrix_type, 0), operation::plain,
-                       tembrix::stage::whole, factor.all(), {y.data(), a.order()}, scratch.data());
+  const tembrix::factor_form form = tembrix::form_of_type(record.matrix_type, 0);
+  const tembrix::vectors<double> columns{y.data(), a.order()};
+  tembrix::forward(factor, form, false, factor.all(), columns, scratch.data());
+  tembrix::backward(factor, form, false, factor.all(), columns, scratch.data());
   EXPECT_TRUE(close(y, expected, accurate));
 }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "src/tembrix/schedules.h"
+#include "tests/support/failures.h"
 #include "tests/support/supernodal.h"
 
 namespace ozr::test {
@@ -10,16 +12,16 @@ namespace {
 using namespace tembrix;
 
 template <class Build>
-struct Sweeps : testing::Test {};
+struct Sweeps : watched_memory {};
 TYPED_TEST_SUITE(Sweeps, all_builds);
 
 template <class T, class Int>
 void solve(const supernodal_factor<T, Int>& factor, int op, int stage, matrix<T>& x) {
   const auto view = factor.view();
-  std::vector<T> scratch(view.most_rows_below(view.all()) * x.columns, not_a_number<T>());
-  EXPECT_EQ(solve_stage(view, factor.form, solve_operation(factor.form, op), stage, view.all(),
-                        vectors<T>{x.data(), x.ld, x.columns}, scratch.data()),
-            0);
+  const solve_schedule<T, Int> schedule(view, factor.form, solve_operation(factor.form, op),
+                                        solve_ranges::of(stage, false, view.all(), 0, view.all()), {},
+                                        x.columns, 1);
+  EXPECT_EQ(schedule.run({x.data(), x.ld, x.columns}), 0);
 }
 
 // All numbers are whole, so that the solution comes back exactly.

@@ -90,11 +90,4 @@ constexpr int error_of_launcher(int64_t word) {
   return word == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_SINGULAR;
 }
 
-// op(A) for position 11 of the control array.
-constexpr ozr::operation matrix_operation(int64_t word) {
-  return word == 0   ? ozr::operation::plain
-         : word == 1 ? ozr::operation::conj_transposed
-                     : ozr::operation::transposed;
-}
-
 }  // namespace ozr_core::tembrix
