@@ -11,7 +11,7 @@
 #include <string>
 #include <thread>
 
-#include "platform/os/processors.h"
+#include "platform/os/resources.h"
 #include "platform/wvt/region.h"
 #include "platform/wvt/test_hooks.h"
 #include "platform/wvt/wvt.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "platform/os/processors.h"
+#include "platform/os/resources.h"
 
 namespace ozr {
 

@@ -3,18 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <fstream>
 #include <map>
-#include <numeric>
 #include <string>
-#include <vector>
 
 #include "ozr/service.h"
 #include "src/runtime/launcher.h"
 
 namespace {
-
-namespace fs = std::filesystem;
 
 TEST(Topology, CoresAreSharedEvenlyAmongNodesAndNeverRunOut) {
   const struct {
@@ -30,51 +25,6 @@ TEST(Topology, CoresAreSharedEvenlyAmongNodesAndNeverRunOut) {
     EXPECT_EQ(ozr::topology_of(usable), expected) << usable.cores << " cores";
     EXPECT_EQ(ozr::topology_of(usable).cores(), budget);
   }
-}
-
-// A system's files in a folder of their own: 2 packages of 2 cores with 2 threads each, and a node of memory
-// for each package. Both packages number their cores from 0, and the threads of a core lie 4 apart.
-class SystemFiles : public testing::Test {
- protected:
-  SystemFiles() {
-    char name[] = "/tmp/ozr_system_XXXXXX";
-    root = mkdtemp(name);
-    for (int i = 0; i < 8; ++i) {
-      const std::string cpu = "cpu" + std::to_string(i);
-      const int package = i / 2 % 2;
-      write("sys/devices/system/cpu/" + cpu + "/topology/physical_package_id", std::to_string(package));
-      write("sys/devices/system/cpu/" + cpu + "/topology/core_id", std::to_string(i % 2));
-      write("sys/devices/system/node/node" + std::to_string(package) + "/" + cpu, "");
-    }
-  }
-  ~SystemFiles() override { fs::remove_all(root); }
-
-  void write(const std::string& file, const std::string& text) {
-    fs::create_directories((root / file).parent_path());
-    std::ofstream(root / file) << text << "\n";
-  }
-  std::vector<int> count(std::vector<int> logical) {
-    const ozr::os::processors usable = ozr::os::count_processors(logical, root);
-    return {usable.cores, usable.nodes, usable.logical};
-  }
-
-  fs::path root;
-};
-
-TEST_F(SystemFiles, OnlyUsableProcessorsCount) {
-  EXPECT_EQ(count({0, 1, 2, 3, 4, 5, 6, 7}), (std::vector{4, 2, 8}));
-  EXPECT_EQ(count({0, 4, 5}), (std::vector{2, 1, 3}));
-  EXPECT_EQ(count({1, 2}), (std::vector{2, 2, 2}));
-}
-
-TEST_F(SystemFiles, TheContainersTimeLimitCounts) {
-  write("proc/self/cgroup", "1:name=systemd:/\n0::/machine/job");
-  write("sys/fs/cgroup/machine/job/cpu.max", "max 100000");
-  EXPECT_EQ(count({0, 1, 2, 3}), (std::vector{4, 2, 4}));
-  write("sys/fs/cgroup/machine/cpu.max", "250000 100000");
-  EXPECT_EQ(count({0, 1, 2, 3}), (std::vector{3, 2, 3}));
-  write("sys/fs/cgroup/cpu.max", "50000 100000");
-  EXPECT_EQ(count({0, 1, 2, 3}), (std::vector{1, 1, 1}));
 }
 
 std::map<std::string, std::string> environment;

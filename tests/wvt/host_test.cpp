@@ -10,7 +10,7 @@
 #include <thread>
 #include <tuple>
 
-#include "platform/os/processors.h"
+#include "platform/os/resources.h"
 #include "platform/wvt/test_hooks.h"
 #include "platform/wvt/wvt.h"
 #include "tests/support/new_process.h"

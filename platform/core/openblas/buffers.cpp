@@ -6,7 +6,6 @@
 // had last, which is still in its cache.
 #include <pthread.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -14,12 +13,12 @@
 
 #include "platform/core/core.h"
 #include "platform/core/services.h"
+#include "platform/os/resources.h"
 
 namespace {
 
-constexpr uint64_t buffer_size = uint64_t{128}
-                                 << 20;  // OpenBLAS sizes its blocks for it; most is never touched
-constexpr int most_buffers = 512;        // one for each thread of the largest scheduler
+constexpr int64_t buffer_size = 128 << 20;  // OpenBLAS sizes its blocks for it; most is never touched
+constexpr int most_buffers = 512;           // one for each thread of the largest scheduler
 
 struct alignas(64) buffer {
   std::atomic<bool> taken{false};
@@ -43,10 +42,7 @@ bool take_free() {
 
 // A quarter of what the process may map, and one at least: the rest is for the program.
 int allowed_buffers() {
-  rlimit space, data;
-  getrlimit(RLIMIT_AS, &space);
-  getrlimit(RLIMIT_DATA, &data);
-  return std::clamp<rlim_t>(std::min(space.rlim_cur, data.rlim_cur) / 4 / buffer_size, 1, most_buffers);
+  return std::clamp<int64_t>(ozr::os::most_address_space() / 4 / buffer_size, 1, most_buffers);
 }
 
 // For the first in line. False when the process can't spare another.

@@ -3,6 +3,7 @@
 
 #include <pthread.h>
 
+#include <cstdint>
 #include <filesystem>
 #include <span>
 
@@ -20,6 +21,17 @@ processors usable_processors() noexcept;
 
 // The same for logical processors of given numbers on a system whose files stand below `root`.
 processors count_processors(std::span<const int> logical, const std::filesystem::path& root);
+
+// Bytes that this process can still fill without being refused, killed or made to swap: the least of what the
+// machine has free, what each control group around the process leaves, and what the process's own limits
+// leave. Files that the system merely keeps in memory count as free. 0 where it can't be found out.
+std::int64_t free_memory() noexcept;
+
+// The same on a system whose files stand below `root`.
+std::int64_t free_memory(const std::filesystem::path& root);
+
+// Bytes that this process may map, whether or not it fills them.
+std::int64_t most_address_space() noexcept;
 
 // Lets a new thread run on all usable processors, and not just on those of the thread that started it.
 void allow_usable_processors(pthread_t thread) noexcept;

@@ -1,0 +1,182 @@
+#include "platform/os/resources.h"
+
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <fstream>
+#include <limits>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace ozr::os {
+namespace {
+
+namespace fs = std::filesystem;
+
+using mask = std::vector<cpu_set_t>;
+std::size_t bytes_of(const mask& set) { return set.size() * sizeof(cpu_set_t); }
+
+// Those of the calling thread and of the main thread together; empty where the system doesn't say.
+mask usable_mask() {
+  // The system refuses a mask that is shorter than its own.
+  for (int room = CPU_SETSIZE; room <= 1 << 20; room *= 2) {
+    mask own(room / CPU_SETSIZE), main(own);
+    const std::size_t size = bytes_of(own);
+    if (sched_getaffinity(0, size, own.data()) == 0) {
+      if (sched_getaffinity(getpid(), size, main.data()) == 0)
+        CPU_OR_S(size, own.data(), own.data(), main.data());
+      return own;
+    }
+    if (errno != EINVAL) break;
+  }
+  return {};
+}
+
+std::vector<int> numbers_in(const mask& set) {
+  std::vector<int> numbers;
+  for (int i = 0; i < std::ssize(set) * CPU_SETSIZE; ++i) {
+    if (CPU_ISSET_S(i, bytes_of(set), set.data())) numbers.push_back(i);
+  }
+  return numbers;
+}
+
+int number_in(const fs::path& file, int otherwise) {
+  int number = otherwise;
+  std::ifstream(file) >> number;
+  return number;
+}
+
+// The folders of the process's control group and of the groups around it, in both versions of the mechanism.
+// Version 1 has a tree for each controller. A container may show its own group as the top of the tree.
+std::vector<fs::path> control_groups(const fs::path& root, const std::string& controller) {
+  std::vector<fs::path> groups;
+  std::ifstream memberships(root / "proc/self/cgroup");
+  std::string number, controllers, path;
+  while (std::getline(memberships, number, ':') && std::getline(memberships, controllers, ':') &&
+         std::getline(memberships, path)) {
+    fs::path top = root / "sys/fs/cgroup";
+    if (!controllers.empty()) {
+      if (("," + controllers + ",").find("," + controller + ",") == std::string::npos) continue;
+      top /= controller;
+    }
+    for (fs::path inner = fs::path(path).relative_path(); !inner.empty(); inner = inner.parent_path())
+      groups.push_back(top / inner);
+    groups.push_back(top);
+  }
+  return groups;
+}
+
+// Processors' worth of time that the process may use, rounded up.
+double time_limit(const fs::path& root) {
+  double least = std::numeric_limits<double>::infinity();
+  for (const fs::path& group : control_groups(root, "cpu")) {
+    double quota, period;  // "max" in place of a quota reads as no number, and version 1 has -1
+    if (std::ifstream(group / "cpu.max") >> quota >> period ||
+        (std::ifstream(group / "cpu.cfs_quota_us") >> quota && quota > 0 &&
+         std::ifstream(group / "cpu.cfs_period_us") >> period))
+      least = std::min(least, std::ceil(quota / period));
+  }
+  return std::max(1.0, least);
+}
+
+constexpr std::int64_t unlimited = std::numeric_limits<std::int64_t>::max();
+
+// The number behind a word, in a file of such pairs; 0 where there is none.
+std::int64_t number_after(std::string_view word, const fs::path& file) {
+  std::int64_t number = 0;
+  std::ifstream pairs(file);
+  for (std::string found; pairs >> found;) {
+    if (found == word && pairs >> number) break;
+  }
+  return number;
+}
+
+std::int64_t left_by(const fs::path& group) {
+  constexpr struct {
+    const char *limit, *used, *kept_files;
+  } versions[] = {{"memory.max", "memory.current", "inactive_file"},
+                  {"memory.limit_in_bytes", "memory.usage_in_bytes", "total_inactive_file"}};
+  for (const auto& names : versions) {
+    std::int64_t limit, used;  // "max" in place of a limit reads as no number
+    if (std::ifstream(group / names.limit) >> limit && std::ifstream(group / names.used) >> used)
+      return limit - used + std::min(used, number_after(names.kept_files, group / "memory.stat"));
+  }
+  return unlimited;
+}
+
+std::int64_t limit_of(int resource) {
+  rlimit limit;
+  const bool limited = getrlimit(resource, &limit) == 0 && limit.rlim_cur < unlimited;
+  return limited ? static_cast<std::int64_t>(limit.rlim_cur) : unlimited;
+}
+
+}  // namespace
+
+processors count_processors(std::span<const int> logical, const fs::path& root) {
+  const fs::path system = root / "sys/devices/system";
+  std::set<std::pair<int, int>> cores;  // core numbers repeat in every package
+  for (const int number : logical) {
+    const fs::path folder = system / ("cpu/cpu" + std::to_string(number)) / "topology";
+    cores.emplace(number_in(folder / "physical_package_id", 0), number_in(folder / "core_id", number));
+  }
+  int nodes = 0;
+  std::error_code no_nodes;
+  for (const fs::directory_entry& node : fs::directory_iterator(system / "node", no_nodes)) {
+    if (!node.path().filename().string().starts_with("node")) continue;
+    nodes += std::ranges::any_of(
+        logical, [&](int number) { return fs::exists(node.path() / ("cpu" + std::to_string(number))); });
+  }
+  const double limit = time_limit(root);
+  const auto limited = [&](std::size_t count) {
+    return static_cast<int>(std::clamp<double>(count, 1, limit));
+  };
+  return {limited(cores.size()), limited(nodes), limited(logical.size())};
+}
+
+processors usable_processors() noexcept {
+  try {
+    return count_processors(numbers_in(usable_mask()), "/");
+  } catch (...) {
+    return {};
+  }
+}
+
+std::int64_t free_memory(const fs::path& root) {
+  std::int64_t least = number_after("MemAvailable:", root / "proc/meminfo") * 1024;
+  for (const fs::path& group : control_groups(root, "memory")) least = std::min(least, left_by(group));
+
+  // In pages: all that is mapped, three kinds of it, nothing, and the private data.
+  std::int64_t mapped = 0, unused, data = 0;
+  std::ifstream(root / "proc/self/statm") >> mapped >> unused >> unused >> unused >> unused >> data;
+  const std::int64_t page = sysconf(_SC_PAGESIZE);
+  least = std::min({least, limit_of(RLIMIT_AS) - mapped * page, limit_of(RLIMIT_DATA) - data * page});
+  return std::max<std::int64_t>(0, least);
+}
+
+std::int64_t free_memory() noexcept {
+  try {
+    return free_memory("/");
+  } catch (...) {
+    return 0;
+  }
+}
+
+std::int64_t most_address_space() noexcept { return std::min(limit_of(RLIMIT_AS), limit_of(RLIMIT_DATA)); }
+
+void allow_usable_processors(pthread_t thread) noexcept {
+  try {
+    const mask usable = usable_mask();
+    pthread_setaffinity_np(thread, bytes_of(usable), usable.data());
+  } catch (...) {
+    // It stays where it is.
+  }
+}
+
+}  // namespace ozr::os
