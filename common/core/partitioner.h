@@ -62,6 +62,9 @@ constexpr bool compression_pays(std::int64_t groups, std::int64_t vertices) {
 
 // X(mark, result, name, overload, parameters, arguments) for each routine whose parameters tell its
 // width. C and G are the two records.
+//
+// minimum_degree takes a graph of symmetric lists without loops or repeats, counted from 0. It answers the
+// vertex at each position, and about the sum of the squares of the columns' lengths in the factor.
 // clang-format off
 #define OZR_PARTITIONER_ROUTINES(X, m, Int, C, G)                                                            \
   X(m, void, change2cnumbering, count_from_0, (Int n, Int* start, Int* neighbours), (n, start, neighbours))  \
@@ -103,7 +106,10 @@ constexpr bool compression_pays(std::int64_t groups, std::int64_t vertices) {
     (control, graph, lower, upper, error))                                                                   \
   X(m, void, mmdorder, order_by_degree,                                                                      \
     (const C* control, const G* graph, Int* position, Int top, Int* error),                                  \
-    (control, graph, position, top, error))
+    (control, graph, position, top, error))                                                                  \
+  X(m, void, mindegree, minimum_degree,                                                                      \
+    (Int n, const Int* start, const Int* neighbours, Int* order, double* operations, Int* error),            \
+    (n, start, neighbours, order, operations, error))
 // clang-format on
 
 namespace ozr::core::partitioner {

@@ -309,9 +309,30 @@ Int nested_dissection(Int n, const Int* start, const Int* neighbours, const orde
   return 0;
 }
 
+template <class Int>
+Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ordering_options<Int>& options,
+                       Int* perm, Int* iperm) {
+  // A dissection takes some 10 microseconds a vertex, and may halve the operations.
+  constexpr Int most_by_degree = 50'000;
+  constexpr double most_operations = 3e4;  // a vertex
+  if (n <= most_by_degree) {
+    double operations = 0;
+    Int error = 0;
+    partitioner::minimum_degree(n, start, neighbours, perm, &operations, &error);
+    if (error) return error;
+    if (operations <= most_operations * n) {
+      for (Int k = 0; k < n; ++k) iperm[perm[k]] = k;
+      return 0;
+    }
+  }
+  Int unused_tree[4];
+  return nested_dissection(n, start, neighbours, options, Int{1}, perm, iperm, unused_tree);
+}
+
 #define OZR_EXPORT_ORDERING(mark, Int)                                                                       \
   template Int nested_dissection(Int, const Int*, const Int*, const ordering_options<Int>&, Int, Int*, Int*, \
                                  Int*);                                                                      \
+  template Int order_to_factorise(Int, const Int*, const Int*, const ordering_options<Int>&, Int*, Int*);    \
   extern "C" OZR_API void ozr_pds_##mark##metis_nodend_tembrix_hvy(                                          \
       const Int* n, Int* start, Int* neighbours, const Int* numbering, const Int* options, Int* perm,        \
       Int* iperm, const Int*, Int* tree, Int* parts, Int* error) {                                           \

@@ -1,4 +1,4 @@
-// The order that keeps a sparse factor small: a nested dissection of the matrix's graph.
+// The order that keeps a sparse factor small: by minimum degree or a nested dissection of the matrix's graph.
 #pragma once
 
 #include <algorithm>
@@ -43,6 +43,12 @@ constexpr Int leaves_for(Int parts) {
 template <class Int>
 Int nested_dissection(Int n, const Int* start, const Int* neighbours, const ordering_options<Int>& options,
                       Int parts, Int* perm, Int* iperm, Int* tree);
+
+// The order that a factorisation takes when it needs no such tree: by minimum degree, or by a dissection
+// where the smaller factor repays it. Graph, order and answer are as above.
+template <class Int>
+Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ordering_options<Int>& options,
+                       Int* perm, Int* iperm);
 
 }  // namespace ozr::tembrix
 

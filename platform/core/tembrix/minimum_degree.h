@@ -1,9 +1,15 @@
-// Orders the leaves of a dissection: the vertex with the fewest neighbours is eliminated next, and its
-// neighbours become neighbours of each other. Neighbours in the separators around the leaf count too, for
-// they fill the factor as well. The leaves are small, so a list of neighbours is a row of bits.
+// Orders vertices so that eliminating them adds few edges: next comes always one with about the fewest
+// neighbours.
+//
+// The graph stays as small as it was. What eliminating a vertex would join, all its neighbours, is kept as
+// one list, an element; a vertex lists the elements that it belongs to, and those neighbours that no element
+// tells of. Vertices with equal lists are eliminated as one. Counting neighbours exactly would cost more than
+// all the rest, so a count may be too high where elements overlap.
 #pragma once
 
+#include <algorithm>
 #include <bit>
+#include <functional>
 #include <limits>
 
 #include "common/tembrix/weighted_graph.h"
@@ -11,7 +17,77 @@
 namespace ozr_core::tembrix {
 
 using namespace ozr::tembrix;
+using ozr::needed;
 using ozr::workspace;
+
+// `Index` counts the entries of all lists.
+template <class Index>
+class elimination_graph {
+ public:
+  // The vertices from `eliminated` on stay, and only count as neighbours. The lists of the others have
+  // `entries` entries.
+  elimination_graph(std::int64_t vertices, std::int64_t eliminated, std::int64_t entries);
+
+  // The lists come in their vertices' order, each entry by add() and each list's end by close().
+  void add(Index neighbour) { lists_[end_++] = neighbour; }
+  void close() {
+    node& own = nodes_[closed_++];
+    own.length = end_ - own.start;
+    nodes_[closed_].start = end_;
+  }
+
+  // Answers the vertices in their order. The lists are used up.
+  workspace<Index> eliminate();
+  // About the sum of the squares of the columns' lengths in the factor.
+  double operations() const { return operations_; }
+
+ private:
+  static constexpr Index none = -1;
+
+  // Of a vertex, or of the element that it has become.
+  struct node {
+    Index start;     // of its list; `none` once it's part of another
+    Index length;    // of the list
+    Index elements;  // that begin a vertex's list
+    Index weight;    // the vertices that it stands for, negative in the element at work, 0 when eliminated
+    Index degree;    // about the weight of a vertex's neighbours; an element's exact weight
+    Index mark;      // of an element: 0 once it's part of another
+    // Among vertices of equal degree or, in the element at work, of equal hash.
+    Index next, previous;
+  };
+
+  void list_staying();
+  void enlist(Index v);
+  void delist(Index v);
+  Index lightest();
+  void make_element(Index pivot);
+  void count_overlaps(Index pivot);
+  void update_members(Index pivot);
+  void join_equal_members(Index pivot);
+  void settle_members(Index pivot);
+  bool equal_lists(const node& one, const node& other) const;
+  void append(Index v, Index to);
+  void compact();
+  void raise_stamp(Index distance);
+
+  bool stays(Index v) const { return v >= eliminated_; }
+  std::span<const Index> members(Index element) const {
+    return {&lists_[nodes_[element].start], static_cast<std::size_t>(nodes_[element].length)};
+  }
+
+  Index vertices_, eliminated_;
+  workspace<node> nodes_;
+  workspace<Index> lists_;
+  workspace<Index> first_of_degree_, first_of_hash_;
+  // What each vertex stands for, in the order of its elimination.
+  workspace<Index> follower_, last_follower_;
+  Index closed_ = 0, end_ = 0;
+  Index least_degree_ = 0;
+  Index left_ = 0;   // the weight of what isn't eliminated
+  Index stamp_ = 1;  // marks from here on are of this step
+  Index heaviest_element_ = 0;
+  double operations_ = 0;
+};
 
 // Numbers vertices from 0 in the order in which they are first asked for, without an array over all of them.
 template <class Int>
@@ -20,7 +96,7 @@ class local_numbers {
   explicit local_numbers(std::uint64_t most) : slots_(needed<slot>(std::bit_ceil(2 * most + 1), slot{})) {}
 
   Int count() const { return count_; }
-  Int operator()(Int vertex) {
+  Int operator()(Int vertex) const {
     const std::uint64_t mask = slots_.size() - 1;
     std::uint64_t at = (vertex * std::uint64_t{0x9e3779b97f4a7c15} >> 32) & mask;
     while (slots_[at].vertex >= 0 && slots_[at].vertex != vertex) at = (at + 1) & mask;
@@ -33,58 +109,49 @@ class local_numbers {
     Int vertex = -1, number = 0;
   };
   workspace<slot> slots_;
-  Int count_ = 0;
+  mutable Int count_ = 0;
 };
 
-// Gives the vertices `leaf` of the graph the positions from `first` on. All their other neighbours come
-// later.
+// Puts the vertices `own` of a graph in order, by an elimination graph in which number(v) stands for v: 0, 1
+// and so on for them, and up to `vertices` for those around them. Answers its operations.
+template <class Int, class Number>
+double order_by_minimum_degree(const graph_view<Int>& graph, std::span<const Int> own, std::int64_t vertices,
+                               const Number& number, Int* order) {
+  std::int64_t entries = 0;
+  for (const Int v : own) entries += graph.degree(v);
+  const auto run = [&]<class Index>(Index) {
+    elimination_graph<Index> lists(vertices, std::ssize(own), entries);
+    for (const Int v : own) {
+      for (const Int u : graph.around(v)) lists.add(static_cast<Index>(number(u)));
+      lists.close();
+    }
+    std::ranges::transform(lists.eliminate(), order, [&](Index v) { return own[v]; });
+    return lists.operations();
+  };
+  constexpr std::int64_t most_narrow = std::numeric_limits<std::int32_t>::max() / 4;
+  return std::max(entries, vertices) < most_narrow ? run(std::int32_t{}) : run(std::int64_t{});
+}
+
 template <class Int>
-void order_by_minimum_degree(const graph_view<Int>& graph, std::span<const Int> leaf, Int first,
-                             Int* position) {
-  const std::int64_t count = std::ssize(leaf);
+double order_by_minimum_degree(const graph_view<Int>& graph, Int* order) {
+  const workspace<Int> all = counting<Int>(graph.vertices);
+  return order_by_minimum_degree<Int>(graph, {all.begin(), all.end()}, graph.vertices, std::identity{},
+                                      order);
+}
+
+// Gives the vertices `leaf` of the graph the positions from `first` on. All their other neighbours come
+// later, but fill the factor as well.
+template <class Int>
+void order_leaf(const graph_view<Int>& graph, std::span<const Int> leaf, Int first, Int* position) {
   std::int64_t entries = 0;
   for (const Int v : leaf) entries += graph.degree(v);
-  local_numbers<Int> number(std::min<std::int64_t>(count + entries, graph.vertices));
+  local_numbers<Int> number(std::min<std::int64_t>(std::ssize(leaf) + entries, graph.vertices));
   for (const Int v : leaf) number(v);
   for (const Int v : leaf)
     for (const Int u : graph.around(v)) number(u);
-
-  // A row has the bit of its own vertex too.
-  const std::int64_t words = (number.count() + std::int64_t{63}) / 64;
-  const workspace<std::uint64_t> bits = needed<std::uint64_t>(count * words, 0);
-  const auto row = [&](std::int64_t i) { return &bits[i * words]; };
-  const auto bit = [](std::int64_t j) { return std::uint64_t{1} << j % 64; };
-  const workspace<Int> degree = needed<Int>(count);
-  for (std::int64_t i = 0; i < count; ++i) {
-    row(i)[i / 64] = bit(i);
-    for (const Int u : graph.around(leaf[i])) {
-      const Int j = number(u);
-      row(i)[j / 64] |= bit(j);
-    }
-    degree[i] = graph.degree(leaf[i]);
-  }
-
-  constexpr Int eliminated = std::numeric_limits<Int>::max();
-  for (Int step = 0; step < count; ++step) {
-    Int least = eliminated;
-    for (const Int d : degree) least = std::min(least, d);
-    const std::int64_t pivot = std::ranges::find(degree, least) - degree.begin();
-    position[leaf[pivot]] = first + step;
-    degree[pivot] = eliminated;
-    std::uint64_t* const joined = row(pivot);
-    joined[pivot / 64] &= ~bit(pivot);
-    for (std::int64_t word = 0; word * 64 < count; ++word) {
-      for (std::uint64_t left = joined[word]; left; left &= left - 1) {
-        const std::int64_t i = word * 64 + std::countr_zero(left);
-        if (i >= count) break;
-        std::uint64_t* const own = row(i);
-        own[pivot / 64] &= ~bit(pivot);
-        Int ones = 0;
-        for (std::int64_t w = 0; w < words; ++w) ones += std::popcount(own[w] |= joined[w]);
-        degree[i] = ones - 1;
-      }
-    }
-  }
+  const workspace<Int> order = needed<Int>(std::ssize(leaf));
+  order_by_minimum_degree(graph, leaf, number.count(), number, order.data());
+  for (const Int v : order) position[v] = first++;
 }
 
 }  // namespace ozr_core::tembrix

@@ -89,8 +89,8 @@ struct routines {
   static void dissect(const control_record& control, const graph_view<Int>& graph, const Int* labels,
                       std::uint64_t seed, Int* position, Int top) {
     if (graph.vertices <= most_leaf_vertices) {
-      return order_by_minimum_degree<Int>(whole_graph(control), {labels, labels + graph.vertices},
-                                          top - graph.vertices, position);
+      return order_leaf<Int>(whole_graph(control), {labels, labels + graph.vertices}, top - graph.vertices,
+                             position);
     }
     const grouping<Int> sides =
         group_by_side(bisect(graph, control.separator_tries, seed).data(), graph.vertices);
@@ -246,9 +246,14 @@ struct routines {
   static void order_by_degree(const control_record* control, const graph_record* graph, Int* position,
                               Int top, Int* error) {
     reporting(error, [&] {
-      order_by_minimum_degree<Int>(whole_graph(*control), {graph->labels, graph->labels + graph->vertices},
-                                   top - graph->vertices, position);
+      order_leaf<Int>(whole_graph(*control), {graph->labels, graph->labels + graph->vertices},
+                      top - graph->vertices, position);
     });
+  }
+
+  static void minimum_degree(Int n, const Int* start, const Int* neighbours, Int* order, double* operations,
+                             Int* error) {
+    reporting(error, [&] { *operations = order_by_minimum_degree<Int>({n, start, neighbours}, order); });
   }
 
   // The list ends with a null.

@@ -1,0 +1,92 @@
+// The order by minimum degree, and the choice between it and a dissection.
+#include <gtest/gtest.h>
+
+#include "src/tembrix/ordering.h"
+#include "tests/support/failures.h"
+#include "tests/tembrix_order/graphs.h"
+
+namespace ozr::test {
+namespace {
+
+using i64 = std::int64_t;
+using i32 = std::int32_t;
+
+template <class Int>
+struct ordering {
+  std::vector<Int> vertex_at;
+  double operations = 0;
+  Int error = 0;
+};
+
+template <class Int>
+ordering<Int> by_degree(const adjacency<Int>& graph) {
+  ordering<Int> result{std::vector<Int>(graph.vertices())};
+  core::partitioner::minimum_degree(graph.vertices(), graph.start.data(), graph.neighbours.data(),
+                                    result.vertex_at.data(), &result.operations, &result.error);
+  return result;
+}
+
+template <class Int>
+factor_cost cost_in_order(const adjacency<Int>& graph, const std::vector<Int>& vertex_at) {
+  std::vector<Int> position(vertex_at.size());
+  for (std::size_t k = 0; k < vertex_at.size(); ++k) position[vertex_at[k]] = static_cast<Int>(k);
+  return cost_of(graph, position);
+}
+
+TEST(MinimumDegree, OrdersEveryShapeOfGraphAlikeInBothWidths) {
+  for (const auto& [name, edges] : graphs_of_all_shapes()) {
+    SCOPED_TRACE(name);
+    const adjacency<i32> graph = edges.lists<i32>();
+    const ordering<i32> result = by_degree(graph);
+    ASSERT_EQ(result.error, 0);
+    ASSERT_TRUE(is_permutation(result.vertex_at));
+    EXPECT_TRUE(std::ranges::equal(by_degree(edges.lists<i64>()).vertex_at, result.vertex_at));
+  }
+}
+
+TEST(MinimumDegree, FactorsStaySmall) {
+  const struct {
+    const char* name;
+    edge_list edges;
+    double entries;
+  } cases[] = {{"path", grid(3000), 2999},
+               {"star", with_hub({3000}), 3000},
+               {"blocks without fill", copies(clique(5), 400), 4000},
+               {"square", grid(100, 100), 2.0e5},  // row after row: 1.0e6
+               {"cube", grid(16, 16, 16), 3.1e5},  // 1.0e6
+               {"three unknowns", with_unknowns(grid(25, 24), 3), 5.4e4},
+               {"dense row", with_hub(grid(40, 40)), 2.4e4}};
+  for (const auto& [name, edges, entries] : cases) {
+    const adjacency<i32> graph = edges.lists<i32>();
+    const ordering<i32> result = by_degree(graph);
+    const factor_cost cost = cost_in_order(graph, result.vertex_at);
+    EXPECT_LE(cost.entries, entries) << name;
+    EXPECT_NEAR(result.operations / cost.operations, 1, 0.3) << name;
+  }
+}
+
+TEST(MinimumDegree, GivesWayToADissectionWhereThatPays) {
+  for (const auto& [edges, dissected] : {std::pair(grid(50, 50), false), std::pair(grid(28, 28, 28), true)}) {
+    const adjacency<i64> graph = edges.lists<i64>();
+    const i64 n = graph.vertices();
+    std::vector<i64> perm(n), iperm(n);
+    ASSERT_EQ(tembrix::order_to_factorise<i64>(n, graph.start.data(), graph.neighbours.data(), {},
+                                               perm.data(), iperm.data()),
+              0);
+    ASSERT_TRUE(is_permutation(perm));
+    for (i64 k = 0; k < n; ++k) ASSERT_EQ(iperm[perm[k]], k);
+    const ordering<i64> other = by_degree(graph);
+    EXPECT_EQ(perm != other.vertex_at, dissected);
+    EXPECT_LE(cost_of(graph, iperm).operations, (dissected ? 0.5 : 1.3) * other.operations);
+  }
+}
+
+TEST(MinimumDegree, SaysThatMemoryWasRefused) {
+  const adjacency<i32> graph = grid(9, 9).lists<i32>();
+  int failures = 0;
+  for_each_refused_allocation([&] { failures += by_degree(graph).error != 0; });
+  EXPECT_GT(failures, 0);
+}
+
+}  // namespace
+}  // namespace ozr::test
