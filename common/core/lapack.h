@@ -72,10 +72,10 @@ enum class packed_step : std::int64_t { create, pack, multiply, last_use, releas
     return core_ozr_lapack_x##p##getrf_local(&m, &n, a, &lda, ipiv, &info, &worker, &first_row) == 0;        \
   }                                                                                                          \
   extern "C" decltype(ozr_lapack_##p##laswp) core_ozr_lapack_x##p##laswp;                                    \
+  /* Interchanges k1 to k2, from the last one on when the direction is -1. */                                \
   inline void laswp(std::int64_t n, T* a, std::int64_t lda, std::int64_t k1, std::int64_t k2,                \
-                    const std::int64_t* ipiv) {                                                              \
-    const std::int64_t one = 1;                                                                              \
-    core_ozr_lapack_x##p##laswp(&n, a, &lda, &k1, &k2, ipiv, &one);                                          \
+                    const std::int64_t* ipiv, std::int64_t direction = 1) {                                  \
+    core_ozr_lapack_x##p##laswp(&n, a, &lda, &k1, &k2, ipiv, &direction);                                    \
   }                                                                                                          \
   extern "C" std::int32_t core_ozr_blas_x##p##gemm_internal(                                                 \
       const char*, const char*, const std::int64_t*, const std::int64_t*, const std::int64_t*, const T*,     \
@@ -116,9 +116,35 @@ OZR_FOR_ALL_TYPES(OZR_CORE_CHOLESKY)
     std::int64_t info = 0;                                                                                \
     core_ozr_lapack_x##p##trtri(uplo, diag, &n, a, &lda, &info);                                          \
     return info;                                                                                          \
+  }                                                                                                       \
+  extern "C" decltype(ozr_lapack_##p##getri) core_ozr_lapack_##p##getri;                                  \
+  inline std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* ipiv, T* work,    \
+                            std::int64_t lwork) {                                                         \
+    std::int64_t info = 0;                                                                                \
+    core_ozr_lapack_##p##getri(&n, a, &lda, ipiv, work, &lwork, &info);                                   \
+    return info;                                                                                          \
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_INVERSE)
 #undef OZR_CORE_INVERSE
+
+// The largest element of a matrix by its absolute value, and a product with to / from that doesn't overflow
+// on the way.
+#define OZR_CORE_SCALING(p, T)                                                                             \
+  extern "C" real_of<T> core_ozr_lapack_##p##lange(const char*, const std::int64_t*, const std::int64_t*,  \
+                                                   const T*, const std::int64_t*, real_of<T>*);            \
+  inline real_of<T> largest(std::int64_t m, std::int64_t n, const T* a, std::int64_t lda) {                \
+    return core_ozr_lapack_##p##lange("M", &m, &n, a, &lda, nullptr);                                      \
+  }                                                                                                        \
+  extern "C" void core_ozr_lapack_##p##lascl(const char*, const std::int64_t*, const std::int64_t*,        \
+                                             const real_of<T>*, const real_of<T>*, const std::int64_t*,    \
+                                             const std::int64_t*, T*, const std::int64_t*, std::int64_t*); \
+  inline void lascl(real_of<T> from, real_of<T> to, std::int64_t m, std::int64_t n, T* a,                  \
+                    std::int64_t lda) {                                                                    \
+    std::int64_t band = 0, info = 0;                                                                       \
+    core_ozr_lapack_##p##lascl("G", &band, &band, &from, &to, &m, &n, a, &lda, &info);                     \
+  }
+OZR_FOR_ALL_TYPES(OZR_CORE_SCALING)
+#undef OZR_CORE_SCALING
 
 // Copies of a triangle with its diagonal, or of a whole matrix; also transposed, with complex elements
 // conjugated.

@@ -11,25 +11,33 @@
 OZR_BEGIN_DECLARATIONS
 
 /* getrf: A = P L U with row interchanges, for an m by n matrix; info names the first pivot that is zero.
-   getrs solves op(A) X = B with these factors. laswp makes the interchanges k1 to k2 in n columns. */
+   getrs solves op(A) X = B with these factors, in place of B, and getri makes the inverse of them, with n
+   elements of work. gesv factors and solves. laswp makes the interchanges k1 to k2 in n columns. */
 #define OZR_DECLARE_LU(p, T)                                                                               \
   OZR_API void ozr_lapack_##p##getrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda,         \
                                      int64_t* ipiv, int64_t* info);                                        \
   OZR_API void ozr_lapack_##p##getrs(const char* trans, const int64_t* n, const int64_t* nrhs, const T* a, \
                                      const int64_t* lda, const int64_t* ipiv, T* b, const int64_t* ldb,    \
                                      int64_t* info);                                                       \
+  OZR_API void ozr_lapack_##p##gesv(const int64_t* n, const int64_t* nrhs, T* a, const int64_t* lda,       \
+                                    int64_t* ipiv, T* b, const int64_t* ldb, int64_t* info);               \
+  OZR_API void ozr_lapack_##p##getri(const int64_t* n, T* a, const int64_t* lda, const int64_t* ipiv,      \
+                                     T* work, const int64_t* lwork, int64_t* info);                        \
   OZR_API void ozr_lapack_##p##laswp(const int64_t* n, T* a, const int64_t* lda, const int64_t* k1,        \
                                      const int64_t* k2, const int64_t* ipiv, const int64_t* incx);
 OZR_FOR_ALL_TYPES(OZR_DECLARE_LU)
 #undef OZR_DECLARE_LU
 
 /* potrf: A = U^H U or L L^H, for a positive definite matrix of which one triangle is read and written; info
-   names the first leading minor that isn't positive definite. potrs solves A X = B with the factor. */
+   names the first leading minor that isn't positive definite. potrs solves A X = B with the factor, in place
+   of B, and posv factors and solves. */
 #define OZR_DECLARE_CHOLESKY(p, T)                                                                        \
   OZR_API void ozr_lapack_##p##potrf(const char* uplo, const int64_t* n, T* a, const int64_t* lda,        \
                                      int64_t* info);                                                      \
   OZR_API void ozr_lapack_##p##potrs(const char* uplo, const int64_t* n, const int64_t* nrhs, const T* a, \
-                                     const int64_t* lda, T* b, const int64_t* ldb, int64_t* info);
+                                     const int64_t* lda, T* b, const int64_t* ldb, int64_t* info);        \
+  OZR_API void ozr_lapack_##p##posv(const char* uplo, const int64_t* n, const int64_t* nrhs, T* a,        \
+                                    const int64_t* lda, T* b, const int64_t* ldb, int64_t* info);
 OZR_FOR_ALL_TYPES(OZR_DECLARE_CHOLESKY)
 #undef OZR_DECLARE_CHOLESKY
 
@@ -42,12 +50,19 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_TRTRI)
 
 /* geqrf: A = Q R, and gelqf: A = L Q, for an m by n matrix. The triangular factor stays in A, and the vectors
    of the reflectors that make up Q take the place of the zeros; tau has min(m, n) elements. `work` has n or m
-   elements at least; with lwork -1 the routines only store its best size in its first element. */
-#define OZR_DECLARE_QR(p, T)                                                                               \
-  OZR_API void ozr_lapack_##p##geqrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
-                                     T* work, const int64_t* lwork, int64_t* info);                        \
-  OZR_API void ozr_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, \
-                                     T* work, const int64_t* lwork, int64_t* info);
+   elements at least; with lwork -1 the routines only store its best size in its first element.
+
+   gels: X of op(A) X = B for a matrix of full rank, in place of B, which has max(m, n) rows. It minimises
+   |B - op(A) X| in each column when there are more equations than unknowns, else |X|. info names the first
+   zero on the diagonal of the factor. */
+#define OZR_DECLARE_QR(p, T)                                                                                 \
+  OZR_API void ozr_lapack_##p##geqrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau,   \
+                                     T* work, const int64_t* lwork, int64_t* info);                          \
+  OZR_API void ozr_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau,   \
+                                     T* work, const int64_t* lwork, int64_t* info);                          \
+  OZR_API void ozr_lapack_##p##gels(const char* trans, const int64_t* m, const int64_t* n,                   \
+                                    const int64_t* nrhs, T* a, const int64_t* lda, T* b, const int64_t* ldb, \
+                                    T* work, const int64_t* lwork, int64_t* info);
 OZR_FOR_ALL_TYPES(OZR_DECLARE_QR)
 #undef OZR_DECLARE_QR
 

@@ -4,7 +4,7 @@
 
 #include "common/core/eigen.h"
 #include "common/core/lapack.h"
-#include "common/core/services.h"
+#include "src/lapack/invalid.h"
 #include "src/lapack/work_array.h"
 
 namespace ozr::lapack {
@@ -31,10 +31,7 @@ std::int64_t check_gbbrdm(char vect, std::int64_t m, std::int64_t n, std::int64_
                                 : ldc < 1                                   ? 14
                                 : !array.is_query() && lwork < least_length ? 16
                                                                             : 0;
-  if (position != 0) {
-    core::report_invalid(core::routine_name<T>("GBBRDM"), position);
-    return -position;
-  }
+  if (position != 0) return refuse<T>("GBBRDM", position);
   if (m == 0 || n == 0) return 0;
   if (!array.is_query()) return 1;
   array.tell(least_length + 1 + (is_complex<T> ? longest : 0));

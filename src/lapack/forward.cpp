@@ -2,7 +2,7 @@
 // that only hand their arguments on need no source: they stand in the export list.
 
 #include "common/core/lapack.h"
-#include "common/core/services.h"
+#include "src/lapack/invalid.h"
 
 namespace ozr::lapack {
 namespace {
@@ -11,11 +11,10 @@ namespace {
 template <class T>
 void dttrsb(const char* trans, const std::int64_t* n, const std::int64_t* nrhs, const T* dl, const T* d,
             const T* du, T* b, const std::int64_t* ldb, std::int64_t* info) {
-  const bool known = is_letter(*trans, 'N') || is_letter(*trans, 'T') || is_letter(*trans, 'C');
-  const std::int64_t invalid = !known ? 1 : *n < 0 ? 2 : *nrhs < 0 ? 3 : *ldb < *n ? 8 : 0;
-  *info = -invalid;
-  if (invalid != 0) return core::report_invalid(core::routine_name<T>("DTTRSB"), invalid);
-  if (*n > 0 && *nrhs > 0) core::by_address<T>::dttrsb(trans, n, nrhs, dl, d, du, b, ldb, info);
+  const std::int64_t invalid = !is_transposition(*trans) ? 1 : *n < 0 ? 2 : *nrhs < 0 ? 3 : *ldb < *n ? 8 : 0;
+  *info = invalid == 0 ? 0 : refuse<T>("DTTRSB", invalid);
+  if (invalid == 0 && *n > 0 && *nrhs > 0)
+    core::by_address<T>::dttrsb(trans, n, nrhs, dl, d, du, b, ldb, info);
 }
 
 // The first k steps of an LU factorisation without interchanges.

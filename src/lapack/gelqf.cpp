@@ -4,6 +4,8 @@
 //
 // Small problems, invalid arguments and calls without memory go to the core's sequential routine.
 
+#include "src/lapack/gelqf.h"
+
 #include "common/core/lapack.h"
 #include "common/core/reflectors.h"
 #include "common/workspace.h"
@@ -17,7 +19,8 @@ namespace {
 // The fewest columns that are worth the copies, in the order s, d, c, z; rows take as many in all types.
 constexpr std::int64_t least_columns[] = {61, 31, 61, 31}, least_rows = 61;
 
-// The answer is `info`.
+}  // namespace
+
 template <class T>
 std::int64_t gelqf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* work,
                    std::int64_t lwork) {
@@ -46,10 +49,10 @@ std::int64_t gelqf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
   return info;
 }
 
-}  // namespace
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_GELQF(p, T)                                                                              \
+  template decltype(ozr::lapack::gelqf<T>) ozr::lapack::gelqf<T>;                                           \
   void ozr_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \
                              const int64_t* lwork, int64_t* info) {                                         \
     *info = ozr::lapack::gelqf(*m, *n, a, *lda, tau, work, *lwork);                                         \

@@ -7,6 +7,8 @@
 // A minor that isn't positive definite ends the factorisation half way, and info names it. When a kernel of
 // the core fails, info is -1002. Without memory the core's sequential routine does the work.
 
+#include "src/lapack/potrf.h"
+
 #include <algorithm>
 
 #include "common/core/blas.h"
@@ -93,6 +95,8 @@ class block_cholesky {
   std::int64_t info_ = 0;  // diagonal blocks are factored one after another
 };
 
+}  // namespace
+
 template <class T>
 std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {
   const bool valid = (is_letter(*uplo, 'U') || is_letter(*uplo, 'L')) && lda >= n;
@@ -115,10 +119,10 @@ std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {
   return blocks.info();
 }
 
-}  // namespace
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_POTRF(p, T)                                                                              \
+  template decltype(ozr::lapack::potrf<T>) ozr::lapack::potrf<T>;                                           \
   void ozr_lapack_##p##potrf(const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info) { \
     *info = ozr::lapack::potrf(uplo, *n, a, *lda);                                                          \
   }

@@ -8,6 +8,8 @@
 //
 // Both products use all threads.
 
+#include "src/lapack/trtri.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -68,7 +70,8 @@ struct triangular_inverse {
   }
 };
 
-// The answer is `info`.
+}  // namespace
+
 template <class T>
 std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std::int64_t lda) {
   const bool valid = (is_letter(*uplo, 'U') || is_letter(*uplo, 'L')) &&
@@ -99,10 +102,10 @@ std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std
   return 0;
 }
 
-}  // namespace
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_TRTRI(p, T)                                                                               \
+  template decltype(ozr::lapack::trtri<T>) ozr::lapack::trtri<T>;                                            \
   void ozr_lapack_##p##trtri(const char* uplo, const char* diag, const int64_t* n, T* a, const int64_t* lda, \
                              int64_t* info) {                                                                \
     *info = ozr::lapack::trtri(uplo, diag, *n, a, *lda);                                                     \

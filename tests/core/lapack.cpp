@@ -130,10 +130,13 @@ TEST(lapack, an_invalid_argument_is_reported_once_by_name_and_position) {
   const ozr_core::captured_output output;
   ozr_lapack_lp64_dgetrf(&n, &n, a, &too_small, pivots, &info);
   EXPECT_EQ(info, -4);
+  ozr_lapack_lp64_dgetrs("N", &n, &n, a, &n, pivots, a, &too_small, &info);
+  EXPECT_EQ(info, -8);
   const double one = 1;
   ozr_blas_lp64_xdgemm("N", "X", &n, &n, &n, &one, a, &n, a, &n, &one, a, &n);
   EXPECT_EQ(output.text(),
             "DGETRF: argument 4 has an invalid value\n"
+            "DGETRS: argument 8 has an invalid value\n"
             "DGEMM: argument 2 has an invalid value\n");
 }
 

@@ -16,7 +16,13 @@ struct entries;
   template <>                                                                                       \
   struct entries<T> {                                                                               \
     static constexpr auto getrf = ozr_lapack_##p##getrf;                                            \
+    static constexpr auto getrs = ozr_lapack_##p##getrs;                                            \
+    static constexpr auto gesv = ozr_lapack_##p##gesv;                                              \
+    static constexpr auto getri = ozr_lapack_##p##getri;                                            \
     static constexpr auto potrf = ozr_lapack_##p##potrf;                                            \
+    static constexpr auto potrs = ozr_lapack_##p##potrs;                                            \
+    static constexpr auto posv = ozr_lapack_##p##posv;                                              \
+    static constexpr auto gels = ozr_lapack_##p##gels;                                              \
     static constexpr auto trtri = ozr_lapack_##p##trtri;                                            \
     static constexpr auto geqrf = ozr_lapack_##p##geqrf;                                            \
     static constexpr auto gelqf = ozr_lapack_##p##gelqf;                                            \

@@ -1,6 +1,13 @@
 // OpenBLAS as a part of the core: it runs every call on the thread that makes it, starts no thread of its
 // own, reports through the core, and works for as long as the process lives.
+#include "ozr/types.h"
 #include "platform/core/services.h"
+
+namespace {
+
+constinit thread_local int64_t refused_argument = 0;  // by the thread's last report
+
+}  // namespace
 
 extern "C" {
 
@@ -18,6 +25,20 @@ void __wrap_gotoblas_dynamic_quit() {}
 // Its routines report invalid arguments here. Some pad the name with blanks, or count the 0 at its end.
 void xerbla_(const char* routine, const int64_t* position, int64_t length) {
   while (length > 0 && (routine[length - 1] == ' ' || routine[length - 1] == 0)) --length;
+  refused_argument = *position;
   ozr_serv_xerbla(routine, position, length);
 }
+
+// Its getrs reports them, but leaves info alone.
+#define OZR_TELL_REFUSAL(p, T)                                                                   \
+  void __real_##p##getrs_(const char*, const int64_t*, const int64_t*, const T*, const int64_t*, \
+                          const int64_t*, T*, const int64_t*, int64_t*);                         \
+  void __wrap_##p##getrs_(const char* trans, const int64_t* n, const int64_t* nrhs, const T* a,  \
+                          const int64_t* lda, const int64_t* ipiv, T* b, const int64_t* ldb,     \
+                          int64_t* info) {                                                       \
+    refused_argument = 0;                                                                        \
+    __real_##p##getrs_(trans, n, nrhs, a, lda, ipiv, b, ldb, info);                              \
+    *info = -refused_argument;                                                                   \
+  }
+OZR_FOR_ALL_TYPES(OZR_TELL_REFUSAL)
 }
