@@ -16,6 +16,7 @@
 #include "platform/core/core.h"
 #include "platform/core/services.h"
 #include "platform/core/test_hooks.h"
+#include "platform/os/forks.h"
 
 namespace {
 
@@ -33,14 +34,14 @@ constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whol
 // Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
 // kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
 //
-// No request waits for the mutex: one that finds it taken goes to the system, and so does every request of a
-// forked child in which it stays taken.
+// No request waits: one that finds the mutex taken, or a fork under way, goes to the system.
 class kept_blocks {
  public:
   // A kept block that fits and isn't much too large, or null.
   void* take(uint64_t size) {
-    std::unique_lock lock(mutex_, std::try_to_lock);
-    if (!lock) return nullptr;
+    const ozr::os::unforked_section section(std::try_to_lock);
+    const std::unique_lock lock(mutex_, std::try_to_lock);
+    if (!section || !lock) return nullptr;
     kept* best = nullptr;
     for (kept& slot : slots_)
       if (slot.size >= size && slot.size <= 2 * size && (!best || slot.size < best->size)) best = &slot;
@@ -51,8 +52,9 @@ class kept_blocks {
 
   // Whether the block stays here. If not, the caller still owns it.
   bool keep(void* block, uint64_t size) {
-    std::unique_lock lock(mutex_, std::try_to_lock);
-    if (!lock || size > most_kept - total_) return false;
+    const ozr::os::unforked_section section(std::try_to_lock);
+    const std::unique_lock lock(mutex_, std::try_to_lock);
+    if (!section || !lock || size > most_kept - total_) return false;
     for (kept& slot : slots_)
       if (!slot.block) {
         slot = {block, size};
@@ -63,13 +65,15 @@ class kept_blocks {
   }
 
   void release() {
-    std::lock_guard lock(mutex_);
+    const ozr::os::unforked_section section;
+    const std::lock_guard lock(mutex_);
     for (kept& slot : slots_) free(std::exchange(slot, {}).block);
     total_ = 0;
   }
 
   uint64_t size(int32_t* blocks) {
-    std::lock_guard lock(mutex_);
+    const ozr::os::unforked_section section;
+    const std::lock_guard lock(mutex_);
     *blocks =
         static_cast<int32_t>(std::ranges::count_if(slots_, [](const kept& slot) { return slot.block; }));
     return total_;

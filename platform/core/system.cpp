@@ -73,9 +73,7 @@ void ozr_serv_unlock(int32_t* word) {
 void ozr_serv_thread_yield() { sched_yield(); }
 
 int32_t ozr_serv_cpu_detect() {
-  static const int32_t detected = __builtin_cpu_supports("avx512f") ? 7
-                                  : __builtin_cpu_supports("avx2")  ? 5
-                                                                    : 1;
+  const int32_t detected = __builtin_cpu_supports("avx512f") ? 7 : __builtin_cpu_supports("avx2") ? 5 : 1;
   return static_cast<int32_t>(ozr_core::tuned("processor class", detected));
 }
 
@@ -84,7 +82,9 @@ int32_t ozr_serv_cpuisrtw() { return static_cast<int32_t>(ozr_core::tuned("many-
 uint64_t ozr_serv_get_cpu_clocks() { return __rdtsc(); }
 
 double ozr_serv_get_clocks_frequency() {
-  static const double rate = measured_clock_rate();
+  // Threads that ask first at the same time each measure it.
+  static constinit std::atomic<double> rate{0};
+  if (rate == 0) rate = measured_clock_rate();
   return rate;
 }
 

@@ -11,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/os/forks.h"
 #include "platform/os/resources.h"
 #include "platform/wvt/region.h"
 #include "platform/wvt/test_hooks.h"
@@ -65,11 +66,10 @@ void begin_anew() noexcept {
   started = 0;
   self = {};
 }
+const ozr::os::child_reset no_workers(begin_anew);
 
 void start_missing() noexcept {
   const std::lock_guard guard(starting);
-  static bool fork_is_watched = false;
-  if (!std::exchange(fork_is_watched, true)) pthread_atfork(nullptr, nullptr, begin_anew);
 
   // Signals of the process are for the threads of its owner. One that a fault raises would end the process if
   // it were blocked, and pass by the owner's handler.

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <span>
 
+#include "platform/os/forks.h"
 #include "src/runtime/unload.h"
 
 namespace {
@@ -134,7 +135,12 @@ static void find_ahead_of_workers() {
 
 void* ozr_late_bind(const late_library* library, std::uint64_t number) {
   const bool of_core = library == &ozr_late_core;
-  if (!of_core) find_ahead_of_workers();
+  {
+    const ozr::os::unforked_section loading;
+    of_core ? void(bind_core()) : find_ahead_of_workers();
+  }
+  // A fork that waited for that comes first: it doesn't know yet what the new library does in a child.
+  const ozr::os::unforked_section section;
   const char* name = library->names[number];
   void* function = all_found.load(std::memory_order_acquire)
                        ? library->found[number].load(std::memory_order_relaxed)

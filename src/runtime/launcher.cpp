@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "ozr/service.h"
+#include "platform/os/forks.h"
 
 int ozr::processes_per_node(const char* (*variable)(const char*)) {
   // In order of rank, with the character that must follow the number.
@@ -27,7 +28,7 @@ int ozr::processes_per_node(const char* (*variable)(const char*)) {
 }
 
 int ozr_serv_mpi_get_ppn() {
-  static const int found =
-      ozr::processes_per_node([](const char* name) -> const char* { return std::getenv(name); });
-  return found;
+  return ozr::os::made_once([] {
+    return ozr::processes_per_node([](const char* name) -> const char* { return std::getenv(name); });
+  });
 }

@@ -1,14 +1,14 @@
 #include "src/runtime/topology.h"
 
 #include "ozr/service.h"
+#include "platform/os/forks.h"
 
 const ozr::topology& ozr::machine() {
-  static const topology found = [] {
+  return os::made_once([] {
     // The launcher's variables are read at the same moment, before the program may change them.
     ozr_serv_mpi_get_ppn();
     return topology_of(os::usable_processors());
-  }();
-  return found;
+  });
 }
 
 int ozr_serv_get_ncpus() { return ozr::machine().nodes; }

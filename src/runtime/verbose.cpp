@@ -2,11 +2,11 @@
 // adds the settings that count for it. A banner precedes the first line of the process.
 #include <cstdarg>
 #include <cstdio>
-#include <mutex>
 
 #include "common/core/output.h"
 #include "common/core/services.h"
 #include "ozr/service.h"
+#include "platform/os/forks.h"
 
 namespace {
 
@@ -83,8 +83,6 @@ void write(const char* format, Texts... texts) {
     core::print(core::channel::warnings, "OZR_VERBOSE WARNING: %s\n",
                 "unable to open output file. Print to STDOUT");
   }
-  static std::mutex lock;  // keeps lines whole
-  const std::lock_guard guard(lock);
   core::print(core::channel::output, format, texts...);
 }
 
@@ -112,7 +110,9 @@ extern "C" OZR_API void ozr_serv_print_verbose_info(std::int32_t interface, cons
   settings.append(" Dyn:%d FastMM:%d TID:%-2d", ozr_serv_get_dynamic(), core::fast_memory(), 0);
   append_threads(settings);
 
-  static std::once_flag banner;
-  std::call_once(banner, write_banner, interface);
+  os::made_once([&] {
+    write_banner(interface);
+    return true;
+  });
   write("OZR_VERBOSE %s %s\n", call, settings.text());
 }

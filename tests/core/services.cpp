@@ -2,7 +2,10 @@
 #include "platform/core/services.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +14,7 @@
 #include <vector>
 
 #include "platform/core/test_hooks.h"
+#include "tests/support/new_process.h"
 
 namespace {
 
@@ -85,6 +89,35 @@ TEST(memory, a_block_just_short_of_large_serves_no_request_that_it_is_not_aligne
   EXPECT_EQ(reinterpret_cast<uint64_t>(block) % 4096, 0u);
   ozr_serv_free(block);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // their own locks don't survive a fork
+
+TEST(memory, a_child_frees_the_buffers_that_another_thread_of_its_parent_was_freeing) {
+  ozr::test::in_new_process([] {
+    std::atomic<bool> done{false};
+    std::jthread other([&] {
+      while (!done) ozr_serv_free_buffers();
+    });
+    for (int repeat = 0; repeat < 300 && !testing::Test::HasFailure(); ++repeat) {
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(60);
+        ozr_serv_free(ozr_serv_malloc(int64_t{8} << 20, 64));
+        int32_t blocks;
+        ozr_serv_mem_stat(&blocks);
+        const bool was_kept = blocks == 1;
+        ozr_serv_free_buffers();
+        _exit(!was_kept || ozr_serv_mem_stat(&blocks) != 0);
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      EXPECT_EQ(status, 0);
+    }
+    done = true;
+  });
+}
+
+#endif
 
 TEST(memory, a_missing_block_is_reported_under_the_routines_name) {
   const ozr_core::captured_output output;

@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "platform/core/messages/transport.h"
+#include "platform/os/forks.h"
 
 namespace ozr_core::messages {
 namespace {
@@ -160,6 +161,7 @@ const mpich* loaded() {
   if (const mpich* found = known.load(std::memory_order_acquire)) return found;
   void* library = dlopen("libmpich.so.12", RTLD_NOW | RTLD_NOLOAD);
   if (!library) return nullptr;
+  const ozr::os::unforked_section section;
   static const mpich carrier(library);
   known.store(&carrier, std::memory_order_release);
   return &carrier;

@@ -160,8 +160,7 @@ class handle_table {
     members_.erase(handle);
   }
   const member* find(int32_t handle) {
-    static const member alone;
-    if (handle == ozr::core::this_process_alone) return &alone;
+    if (handle == ozr::core::this_process_alone) return &alone_;
     std::lock_guard lock(mutex_);
     const auto found = members_.find(handle);
     return found == members_.end() ? nullptr : &found->second;
@@ -172,6 +171,7 @@ class handle_table {
   }
 
  private:
+  const member alone_;
   std::mutex mutex_;
   std::map<int32_t, member> members_;
 } handles;

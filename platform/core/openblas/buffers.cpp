@@ -4,7 +4,6 @@
 // This stands in for OpenBLAS's own store, which has one mutex for all threads, tries for ever when memory is
 // refused, and unmaps its buffers while the process ends. Ours stay, and a thread gets the one back that it
 // had last, which is still in its cache.
-#include <pthread.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 
 #include "platform/core/core.h"
 #include "platform/core/services.h"
+#include "platform/os/forks.h"
 #include "platform/os/resources.h"
 
 namespace {
@@ -72,15 +72,14 @@ void take_in_turn() {
   ozr_serv_unlock(&line);
 }
 
-[[gnu::constructor]] void prepare() {
-  // Before the stacks and heaps of workers take what a limit leaves.
-  map_another();
-  // The child of a fork has none of the threads that held buffers or stood in line.
-  pthread_atfork(nullptr, nullptr, [] {
-    for (int i = 0; i < mapped; ++i) buffers[i].taken = false;
-    waiting = line = 0;
-  });
-}
+// Before the stacks and heaps of workers take what a limit leaves.
+[[gnu::constructor]] void map_first() { map_another(); }
+
+// The child of a fork has none of the threads that held buffers or stood in line.
+const ozr::os::child_reset all_free([] {
+  for (int i = 0; i < mapped; ++i) buffers[i].taken = false;
+  waiting = line = 0;
+});
 
 }  // namespace
 

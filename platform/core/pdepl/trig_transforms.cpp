@@ -14,6 +14,7 @@
 
 #include "ozr/pdepl.h"
 #include "platform/core/fft/line.h"
+#include "platform/os/forks.h"
 
 namespace ozr_core {
 namespace {
@@ -38,8 +39,7 @@ void* thread_scratch(uint64_t bytes) {
     uint64_t bytes;
   };
   static pthread_key_t key;
-  static const bool has_key = pthread_key_create(&key, free) == 0;
-  if (!has_key) return nullptr;
+  if (!ozr::os::made_once([] { return pthread_key_create(&key, free) == 0; })) return nullptr;
   auto* const held = static_cast<header*>(pthread_getspecific(key));
   if (held && held->bytes >= bytes) return held + 1;
 

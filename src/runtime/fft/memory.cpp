@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstring>
-#include <mutex>
 #include <utility>
 
 #include "common/core/services.h"
@@ -56,18 +55,20 @@ constexpr allocators record_memory = {
     [](void*) {},
 };
 
-std::atomic<const allocators*> chosen{&core_memory};
+constinit std::atomic<const allocators*> chosen{nullptr};
 
 }  // namespace
 
 void choose_allocators(const void* context) {
-  static std::once_flag once;
-  std::call_once(once,
-                 [&] { chosen.store(context ? &record_memory : &core_memory, std::memory_order_release); });
+  const allocators* nobody_yet = nullptr;
+  chosen.compare_exchange_strong(nobody_yet, context ? &record_memory : &core_memory);
 }
 
 scratch::~scratch() { core_memory.deallocate(block_); }
 
-const allocators& chosen_allocators() { return *chosen.load(std::memory_order_acquire); }
+const allocators& chosen_allocators() {
+  const allocators* const known = chosen.load(std::memory_order_acquire);
+  return known ? *known : core_memory;
+}
 
 }  // namespace ozr::fft

@@ -38,12 +38,17 @@ void run_where_it_ran_before(std::int64_t n, affinity& places, wvt::mutex& in_us
 enum class domain { statistics, data_fitting };
 
 template <domain caller>
+struct common_memory {
+  static inline affinity places;
+  static inline wvt::mutex in_use;
+};
+
+template <domain caller>
 void run_loop(std::int64_t n, std::int64_t requested, void* argument, callback* call) {
   const std::int64_t threads = threads_for(requested);
   if (threads == wvt::max_concurrency()) {
-    static affinity places;
-    static wvt::mutex in_use;
-    return run_where_it_ran_before(n, places, in_use,
+    using memory = common_memory<caller>;
+    return run_where_it_ran_before(n, memory::places, memory::in_use,
                                    [&](std::int64_t i) { call(i, wvt::current_slot(), threads, argument); });
   }
   if (caller == domain::data_fitting || n == threads) {

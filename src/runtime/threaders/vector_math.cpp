@@ -18,6 +18,7 @@
 #include "common/core/output.h"
 #include "common/core/services.h"
 #include "ozr/types.h"
+#include "platform/os/forks.h"
 #include "platform/wvt/wvt.h"
 
 extern "C" OZR_API void ozr_vml_serv_LoadFunctions(void* module, void** get_error_callback,
@@ -61,13 +62,12 @@ struct thread_settings {
 
 // The first call's module serves the process.
 const thread_settings& settings_of(void* module) {
-  static const thread_settings loaded = [&] {
+  return ozr::os::made_once([&] {
     std::array<void*, 7> entries;
     auto& [a, b, c, d, e, f, g] = entries;
     ozr_vml_serv_LoadFunctions(module, &a, &b, &c, &d, &e, &f, &g);
     return std::bit_cast<thread_settings>(entries);
-  }();
-  return loaded;
+  });
 }
 
 // Elements in a piece: cheap functions run in long ones. A cost of 0, below 0 or NaN says nothing about the
