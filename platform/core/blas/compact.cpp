@@ -1,4 +1,4 @@
-// Packing, products and triangular solves in the compact format.
+// Packing and triangular solves in the compact format.
 #include "platform/core/blas/compact.h"
 
 #include <algorithm>
@@ -42,47 +42,6 @@ void geunpack(int32_t layout, int64_t m, int64_t n, T* const* a, int64_t lda, co
                 [](auto& single, const auto& in_pack) { single = in_pack; });
 }
 
-// Calls body(size, begin) for pieces of [0, n) of which all but the last have `most` elements. The size is a
-// constant, so that a kernel keeps its sums in registers.
-template <int most, class Body>
-void in_tiles(int64_t n, const Body& body) {
-  int64_t begin = 0;
-  for (; begin + most <= n; begin += most) body(std::integral_constant<int, most>(), begin);
-  if constexpr (most > 1) {
-    if (begin < n) in_tiles<most - 1>(n - begin, [&](auto size, int64_t i) { body(size, begin + i); });
-  }
-}
-
-template <class T>
-void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,
-          const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc, int32_t format,
-          int64_t count) {
-  const bool turn_a = transa != plain, turn_b = transb != plain;
-  for_each_pack<T>(format, count, [&](auto pack) {
-    const auto left = pack.matrix(a, layout, turn_a ? k : m, turn_a ? m : k, lda).op(transa);
-    const auto right = pack.matrix(b, layout, turn_b ? n : k, turn_b ? k : n, ldb).op(transb);
-    const auto result = pack.matrix(c, layout, m, n, ldc);
-    using number = typename decltype(left)::number;
-    const number by_alpha = spread<number>(alpha), by_beta = spread<number>(beta);
-    in_tiles<4 / element<T>::parts>(n, [&](auto columns, int64_t j) {
-      in_tiles<2>(m, [&](auto rows, int64_t i) {
-        number sums[rows.value][columns.value] = {};
-        for (int64_t l = 0; l < k; ++l) {
-          for (int r = 0; r < rows; ++r) {
-            for (int s = 0; s < columns; ++s) sums[r][s] = sums[r][s] + left(i + r, l) * right(l, j + s);
-          }
-        }
-        for (int r = 0; r < rows; ++r) {
-          for (int s = 0; s < columns; ++s) {
-            const number product = by_alpha * sums[r][s];
-            result.set(i + r, j + s, beta == T(0) ? product : product + by_beta * result(i + r, j + s));
-          }
-        }
-      });
-    });
-  });
-}
-
 // op(A) X = alpha B from the left. Other cases are this one read another way: from the right both sides are
 // transposed, and an upper triangle is a lower one with its order reversed.
 template <class T>
@@ -102,6 +61,11 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
     }
     using number = typename decltype(x)::number;
     const number by_alpha = spread<number>(alpha);
+    if (alpha == T(0)) {  // nothing is read
+      for (int64_t j = 0; j < columns; ++j)
+        for (int64_t i = 0; i < order; ++i) x.set(i, j, number{});
+      return;
+    }
     for (int64_t i = 0; i < order; ++i) {
       const number scale = diag == unit ? spread<number>(T(1)) : inverse(triangle(i, i));
       for (int64_t j = 0; j < columns; ++j) {
@@ -126,12 +90,6 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
                                                           int64_t lda, const T* packed, int64_t ldp,         \
                                                           int32_t format, int64_t count) {                   \
     ozr_core::compact::geunpack(layout, m, n, a, lda, packed, ldp, format, count);                           \
-  }                                                                                                          \
-  extern "C" OZR_API void ozr_blas_x##p##gemm_compact(                                                       \
-      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,  \
-      int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc, int32_t format, int64_t count) {      \
-    ozr_core::compact::gemm(layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format,    \
-                            count);                                                                          \
   }                                                                                                          \
   extern "C" OZR_API void ozr_blas_x##p##trsm_compact(                                                       \
       int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n,        \

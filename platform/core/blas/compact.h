@@ -13,6 +13,11 @@
 #include <cstdint>
 #include <cstring>
 
+// Vectors that the oldest processors don't have may not cross a call: all that takes them is inlined into a
+// function for processors that do.
+#define OZR_INLINE [[gnu::always_inline]] inline
+#pragma GCC diagnostic ignored "-Wpsabi"
+
 namespace ozr_core::compact {
 
 enum layout : int32_t { by_rows = 101, by_columns = 102 };
@@ -63,9 +68,11 @@ template <class V>
 struct pair {
   V re, im;
 
-  friend pair operator+(pair x, pair y) { return {x.re + y.re, x.im + y.im}; }
-  friend pair operator-(pair x, pair y) { return {x.re - y.re, x.im - y.im}; }
-  friend pair operator*(pair x, pair y) { return {x.re * y.re - x.im * y.im, x.re * y.im + x.im * y.re}; }
+  OZR_INLINE friend pair operator+(pair x, pair y) { return {x.re + y.re, x.im + y.im}; }
+  OZR_INLINE friend pair operator-(pair x, pair y) { return {x.re - y.re, x.im - y.im}; }
+  OZR_INLINE friend pair operator*(pair x, pair y) {
+    return {x.re * y.re - x.im * y.im, x.re * y.im + x.im * y.re};
+  }
 };
 
 template <class V>
@@ -98,6 +105,10 @@ struct view {
     result.conjugated = trans == conjugated_transposed;
     return result;
   }
+  // The part that begins with an element.
+  OZR_INLINE view from(int64_t row, int64_t column) const {
+    return {data + row * row_step + column * column_step, row_step, column_step, imaginary, conjugated};
+  }
   // Rows or columns in the opposite order.
   view rows_reversed(int64_t rows) const {
     return {data + (rows - 1) * row_step, -row_step, column_step, imaginary, conjugated};
@@ -106,7 +117,7 @@ struct view {
     return {data + (columns - 1) * column_step, row_step, -column_step, imaginary, conjugated};
   }
 
-  number operator()(int64_t i, int64_t j) const {
+  OZR_INLINE number operator()(int64_t i, int64_t j) const {
     const real* const from = data + i * row_step + j * column_step;
     if constexpr (element<T>::parts == 2) {
       const V im = load(from + imaginary);
@@ -116,7 +127,7 @@ struct view {
     }
   }
 
-  void set(int64_t i, int64_t j, const number& value) const {
+  OZR_INLINE void set(int64_t i, int64_t j, const number& value) const {
     real* const to = data + i * row_step + j * column_step;
     if constexpr (element<T>::parts == 2) {
       std::memcpy(to, &value.re, sizeof(V));
@@ -127,7 +138,7 @@ struct view {
   }
 
  private:
-  static V load(const real* from) {
+  OZR_INLINE static V load(const real* from) {
     V value;
     std::memcpy(&value, from, sizeof value);
     return value;
@@ -136,7 +147,7 @@ struct view {
 
 // The same number for each matrix.
 template <class Number, class T>
-Number spread(T value) {
+OZR_INLINE Number spread(T value) {
   if constexpr (element<T>::parts == 2) {
     return {decltype(Number::re){} + value.real(), decltype(Number::im){} + value.imag()};
   } else {
@@ -158,28 +169,34 @@ struct pack {
   }
 };
 
-// Calls body for packs that together hold `count` matrices. Packs wider than a vector register come in
-// pieces.
+template <class R, int bytes>
+struct vector_of {
+  using type [[gnu::vector_size(bytes)]] = R;
+};
+
+// Calls body for packs that together hold `count` matrices, with vectors of some bytes. Packs wider than
+// these come in pieces.
+template <class T, int bytes, class Body>
+OZR_INLINE void for_each_pack_of(int32_t format, int64_t count, const Body& body) {
+  using real = typename element<T>::real;
+  constexpr int64_t lanes = bytes / sizeof(real);
+  const int64_t width = pack_width<T>(format);
+  for (int64_t number = 0; number * width < count; ++number)
+    for (int64_t first = 0; first < width; first += lanes)
+      body(pack<T, typename vector_of<real, bytes>::type>{number, first, width});
+}
+
+// The same with the widest vectors that every processor has.
 template <class T, class Body>
 void for_each_pack(int32_t format, int64_t count, const Body& body) {
   using real = typename element<T>::real;
-  typedef real one __attribute__((vector_size(sizeof(real))));
-  typedef real narrow __attribute__((vector_size(16)));
-  typedef real wide __attribute__((vector_size(32)));
-  const int64_t width = pack_width<T>(format);
-  const auto run = [&]<class V>(V) {
-    constexpr int64_t lanes = sizeof(V) / sizeof(real);
-    for (int64_t number = 0; number * width < count; ++number) {
-      for (int64_t first = 0; first < width; first += lanes) body(pack<T, V>{number, first, width});
-    }
-  };
-  const int64_t bytes = width * sizeof(real);
+  const int64_t bytes = pack_bytes<real>(format);
   if (bytes >= 32) {
-    run(wide{});
+    for_each_pack_of<T, 32>(format, count, body);
   } else if (bytes == 16) {
-    run(narrow{});
+    for_each_pack_of<T, 16>(format, count, body);
   } else {
-    run(one{});
+    for_each_pack_of<T, sizeof(real)>(format, count, body);
   }
 }
 

@@ -14,14 +14,9 @@
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
 
-// Vectors never cross a call: all that takes them is inlined into a function for processors that have them.
-#pragma GCC diagnostic ignored "-Wpsabi"
-
 // OpenBLAS's memory for copied operands: more than enough, and at hand since the last call.
 extern "C" void* blas_memory_alloc(int);
 extern "C" void blas_memory_free(void* memory);
-
-#define OZR_INLINE [[gnu::always_inline]] inline
 
 namespace ozr_core {
 namespace {
