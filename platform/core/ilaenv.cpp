@@ -97,9 +97,11 @@ OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, con
 }
 
 // Advice on the QR factorisation of tall matrices, for a type s, d, c or z counted from 0: the height of what
-// is factored at a time as a multiple of n (2), and the most ranges of rows (6).
-OZR_API int64_t ozr_lapack_ilaenv_dt(int64_t, int64_t, int64_t what, int64_t, int64_t) {
-  constexpr int64_t height = 8, ranges = 64;
+// is factored at a time as a multiple of n (2), and the most ranges of rows (6). Each step rounds the
+// triangle that the next one starts from, so narrow matrices have high steps, not many.
+OZR_API int64_t ozr_lapack_ilaenv_dt(int64_t, int64_t, int64_t what, int64_t, int64_t n) {
+  constexpr int64_t least_multiple = 8, least_height = 4000, ranges = 64;
+  const int64_t height = std::max(least_multiple, least_height / std::max<int64_t>(n, 1));
   return ozr_core::tuned("tall QR", what, what == 2 ? height : ranges);
 }
 }

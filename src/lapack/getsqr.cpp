@@ -19,15 +19,8 @@ namespace {
 
 template <class T>
 tall_qr plan(std::int64_t m, std::int64_t n, std::int64_t threads) {
-  std::int64_t height = 0, ranges = 0;
-  if (core::processor_class() == 6) {
-    constexpr core::routine_name<T> name("GETSQR");
-    height = m <= 200 ? 2 * n : core::tuning(1, name, " ", m, n, threads, 1);
-    ranges = m <= 200 ? threads : core::tuning(1, name, " ", m, n, threads, 2);
-  } else {
-    height = n * core::tuning<T>(core::tall_qr_query::height, m, n);
-    ranges = core::tuning<T>(core::tall_qr_query::ranges, m, n);
-  }
+  const std::int64_t height = n * core::tuning<T>(core::tall_qr_query::height, m, n),
+                     ranges = core::tuning<T>(core::tall_qr_query::ranges, m, n);
   constexpr std::int64_t tallest = 10000;
   return {m, n, std::max(std::min(height, tallest), n + 1),
           n > 0 ? std::max<std::int64_t>(std::min({m / n, ranges, threads}), 1) : 1};
@@ -84,6 +77,7 @@ std::int64_t getsqr(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* t
   array.tell(best_length);
   if (tsize == -1 || array.is_query()) return 0;
   if (0 < m && m < n) return -2;
+  if (lda < m) return -4;
   if (tsize < q.length()) return -6;
   T* const own = array.take(best_length);
   if (!own) return -8;

@@ -8,16 +8,6 @@ using namespace ozr::test;
 constexpr int by_rows = 101, by_columns = 102;
 constexpr std::int64_t count = 5;  // a whole number of packs in no format but that of single matrices
 
-// Complex scalars go by address.
-template <class T>
-auto scalar(const T& value) {
-  if constexpr (ozr::is_complex<T>) {
-    return &value;
-  } else {
-    return value;
-  }
-}
-
 // Matrices of one shape and where they lie packed. By rows a matrix is stored like its transpose by columns.
 template <class T>
 class packed {

@@ -100,19 +100,6 @@ TYPED_TEST(TallQr, QTimesRIsTheMatrixFromBothSides) {
   }
 }
 
-TYPED_TEST(TallQr, OneProcessorClassHasAdviceOfItsOwn) {
-  using T = TypeParam;
-  const ozr_core::tuned_answer processor("processor class", 6);
-  const budget_scope scope(4);
-  const matrix<T> original = random_matrix<T>(50, 5, 1);
-  factored<T> q(original, true);
-  EXPECT_EQ(whole(q.t[3]), 10);  // small matrices: chunks of 2 n rows, and a range for each thread
-  EXPECT_EQ(whole(q.t[4]), 4);
-  matrix<T> c = upper_triangle(q.a);
-  EXPECT_EQ(q.apply('L', 'N', c, true, 5), 0);
-  EXPECT_TRUE(close(c.values, original.values, tolerance<T>(50, 4)));
-}
-
 TYPED_TEST(TallQr, RefusedMemoryIsReportedOrDoneWithout) {
   using T = TypeParam;
   const matrix<T> original = random_matrix<T>(100, 4, 1);

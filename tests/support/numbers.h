@@ -40,6 +40,16 @@ T make(double re, double im) {
   }
 }
 
+// A scalar as routines of the compact format take it: complex ones by address.
+template <class T>
+auto scalar(const T& value) {
+  if constexpr (is_complex<T>) {
+    return &value;
+  } else {
+    return value;
+  }
+}
+
 template <class T>
 T not_a_number() {
   return make<T>(std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::quiet_NaN());

@@ -16,7 +16,8 @@ void ozr_blas_xgemm_bf16bf16f32(const char* transa, const char* transb, const in
                                 const int64_t* k, const float* alpha, const ozr_bf16* a, const int64_t* lda,
                                 const ozr_bf16* b, const int64_t* ldb, const float* beta, float* c,
                                 const int64_t* ldc) {
-  multiply(*m, *n, *k, operand<ozr_bf16>{transposes(transa), a, *lda},
+  // With alpha 0 not even a NaN of the operands counts.
+  multiply(*m, *n, *alpha == 0 ? 0 : *k, operand<ozr_bf16>{transposes(transa), a, *lda},
            operand<ozr_bf16>{transposes(transb), b, *ldb},
            [&](int64_t row, int64_t column, int64_t rows, const float* sums) {
              float* const to = c + row + column * *ldc;

@@ -20,6 +20,7 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
                 int64_t ldc) {
   const bool plain_a = is_letter(transa, 'N'), plain_b = is_letter(transb, 'N');
   const R sign = is_letter(transb, 'C') ? -1 : 1;
+  if (alpha == R(0)) k = 0;  // not even a NaN of the operands counts
   R parts[tile_inner * 2 * tile_columns], product[tile_rows * 2 * tile_columns];
   for (int64_t column = 0; column < n; column += tile_columns) {
     const int64_t columns = std::min(tile_columns, n - column);

@@ -1,8 +1,9 @@
 // LU, Cholesky and QR factors of many small matrices in the compact format, and inverses from such LU
 // factors. There are no interchanges. `info` is the first step at which some matrix has a pivot of no use,
-// counted from 1; the others are factored all the same.
+// counted from 1; the others are factored all the same. An invalid argument gives minus its place.
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 
 #include "ozr/types.h"
 #include "platform/core/blas/compact.h"
@@ -49,10 +50,21 @@ void check_pivot(const pack<T, V>& pack, int64_t count, const Number& pivot, int
   if ((info == 0 || step < info) && any_useless(pack, count, not_zero)) info = step;
 }
 
+// Takes whether each of a routine's arguments is valid. The answer is `info`.
+int64_t check(std::initializer_list<bool> valid) {
+  const auto* const invalid = std::find(valid.begin(), valid.end(), false);
+  return invalid == valid.end() ? 0 : valid.begin() - invalid - 1;
+}
+
+bool is_layout(int32_t code) { return code == by_rows || code == by_columns; }
+int64_t least_ld(int32_t layout, int64_t m, int64_t n) { return layout == by_rows ? n : m; }
+
 // A = L U
 template <class T>
 int64_t getrfnp(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, int32_t format,
                 int64_t count) {
+  if (const int64_t info = check({is_layout(layout), m >= 0, n >= 0, true, lda >= least_ld(layout, m, n)}))
+    return info;
   int64_t info = 0;
   for_each_pack<T>(format, count, [&](auto pack) {
     const auto a = pack.matrix(matrices, layout, m, n, lda);
@@ -70,7 +82,13 @@ int64_t getrfnp(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, 
 
 // A := inv(U) inv(L)
 template <class T>
-int64_t getrinp(int32_t layout, int64_t n, T* matrices, int64_t lda, int32_t format, int64_t count) {
+int64_t getrinp(int32_t layout, int64_t n, T* matrices, int64_t lda, T* work, int64_t lwork, int32_t format,
+                int64_t count) {
+  if (const int64_t info = check({is_layout(layout), n >= 0, true, lda >= n})) return info;
+  if (lwork == -1) {
+    *work = T(1);
+    return 0;
+  }
   int64_t info = 0;
   for_each_pack<T>(format, count, [&](auto pack) {
     const auto a = pack.matrix(matrices, layout, n, n, lda);
@@ -106,6 +124,8 @@ int64_t getrinp(int32_t layout, int64_t n, T* matrices, int64_t lda, int32_t for
 template <class T>
 int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* matrices, int64_t lda, int32_t format,
               int64_t count) {
+  if (const int64_t info = check({is_layout(layout), uplo == upper || uplo == lower, n >= 0, true, lda >= n}))
+    return info;
   int64_t info = 0;
   for_each_pack<T>(format, count, [&](auto pack) {
     const auto stored = pack.matrix(matrices, layout, n, n, lda);
@@ -186,8 +206,14 @@ V safe_scale(const V& size) {
 
 // A = Q R, with the vectors of the reflectors below the diagonal and their scalars in tau.
 template <class T>
-void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* scalars, int32_t format,
-           int64_t count) {
+int64_t geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* scalars, T* work,
+              int64_t lwork, int32_t format, int64_t count) {
+  if (const int64_t info = check({is_layout(layout), m >= 0, n >= 0, true, lda >= least_ld(layout, m, n)}))
+    return info;
+  if (lwork == -1) {
+    *work = T(1);
+    return 0;
+  }
   const int64_t k = std::min(m, n);
   for_each_pack<T>(format, count, [&](auto pack) {
     const auto a = pack.matrix(matrices, layout, m, n, lda);
@@ -229,6 +255,7 @@ void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* sc
       }
     }
   });
+  return 0;
 }
 
 }  // namespace
@@ -243,17 +270,12 @@ void geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* sc
   OZR_API void ozr_lapack_ps_##p##geqrf_compact_ps(                                                          \
       const int32_t* layout, const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work,  \
       const int64_t* lwork, int64_t* info, const int32_t* format, const int64_t* count) {                    \
-    *info = 0;                                                                                               \
-    if (*lwork == -1) {                                                                                      \
-      *work = T(1);                                                                                          \
-    } else {                                                                                                 \
-      ozr_core::compact::geqrf(*layout, *m, *n, a, *lda, tau, *format, *count);                              \
-    }                                                                                                        \
+    *info = ozr_core::compact::geqrf(*layout, *m, *n, a, *lda, tau, work, *lwork, *format, *count);          \
   }                                                                                                          \
-  OZR_API void ozr_lapack_ps_##p##getrinp_compact_ps(const int32_t* layout, const int64_t* n, T* a,          \
-                                                     const int64_t* lda, T*, const int64_t*, int64_t* info,  \
-                                                     const int32_t* format, const int64_t* count) {          \
-    *info = ozr_core::compact::getrinp(*layout, *n, a, *lda, *format, *count);                               \
+  OZR_API void ozr_lapack_ps_##p##getrinp_compact_ps(                                                        \
+      const int32_t* layout, const int64_t* n, T* a, const int64_t* lda, T* work, const int64_t* lwork,      \
+      int64_t* info, const int32_t* format, const int64_t* count) {                                          \
+    *info = ozr_core::compact::getrinp(*layout, *n, a, *lda, work, *lwork, *format, *count);                 \
   }                                                                                                          \
   OZR_API void ozr_lapack_ps_##p##potrf_compact_ps(                                                          \
       const int32_t* layout, const int32_t* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info, \
