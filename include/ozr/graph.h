@@ -51,7 +51,7 @@ enum ozr_graph_semiring {
   OZR_GRAPH_ANY_SECOND_FP32 = 17,
   OZR_GRAPH_ANY_SECOND_INT32 = 19,
   OZR_GRAPH_ANY_PAIR_BOOL = 21,   /* true where anything meets */
-  OZR_GRAPH_PLUS_PAIR_INT32 = 22, /* how many pairs meet */
+  OZR_GRAPH_PLUS_PAIR_INT32 = 22, /* how many pairs meet: this and the next only at a sparse mask */
   OZR_GRAPH_PLUS_PAIR_INT64 = 23,
   OZR_GRAPH_MIN_SECOND_INT32 = 24,
   OZR_GRAPH_MIN_FIRST_INT32 = 26
@@ -103,7 +103,11 @@ OZR_API int ozr_graph_descriptor_set_field_internal(ozr_graph_descriptor* descri
                                                     int32_t setting);
 
 /* Each null array leaves what the matrix holds. Values alone make a dense matrix, row after row, which serves
- * as a mask. */
+ * as a mask.
+ *
+ * The last call counts. Rows and columns stay beside each other when the caller gives both for the same matrix,
+ * one right after the other: their sizes and numbers of entries must agree. Values that are changed in place
+ * need another call, too. */
 OZR_API int ozr_graph_matrix_set_csr_internal(ozr_graph_matrix* matrix, int64_t rows, int64_t columns,
                                               void* row_pointers, int32_t pointer_type, void* column_indices,
                                               int32_t index_type, void* values, int32_t value_type);
@@ -138,7 +142,8 @@ OZR_API int ozr_graph_vector_get_property_internal(const ozr_graph_vector* vecto
 OZR_API int ozr_graph_mxm_internal(ozr_graph_matrix* c, ozr_graph_matrix* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_matrix* b,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);
-/* w := A x and w := x A. The method must be OZR_GRAPH_AUTOMATIC. */
+/* w := A x and w := x A. The method must be OZR_GRAPH_AUTOMATIC. A mask is as long as w; one without entries
+ * admits every row. */
 OZR_API int ozr_graph_mxv_internal(ozr_graph_vector* w, const ozr_graph_vector* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_vector* x,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);

@@ -20,6 +20,7 @@ class compressed_form {
         empty_lines(of.empty_lines[side]),
         balance(of.balance[side]),
         blocks(of.blocks[side]),
+        was_made(of.was_made[side]),
         side(side),
         of_(of) {}
 
@@ -32,7 +33,12 @@ class compressed_form {
   bool has_pattern() const { return pointers && indices; }
   bool has_arrays(bool with_values = true) const { return has_pattern() && (values || !with_values); }
   // A matrix without entries needs no arrays.
-  bool complete() const { return has_arrays() || (!pointers && !indices && !values && of_.entries == 0); }
+  bool complete() const {
+    return has_arrays() || ((!pointers || was_made) && !indices && !values && of_.entries == 0);
+  }
+
+  // Whether the caller has attached pointers, which a product in phases fills.
+  bool awaits_result() const { return pointers && !was_made; }
 
   // The position of a line's first entry.
   std::int64_t start(std::int64_t line) const {
@@ -52,6 +58,7 @@ class compressed_form {
     pointers.clear();
     indices.clear();
     values.clear();
+    was_made = false;
   }
 
   array_slot &pointers, &indices, &values;
@@ -59,6 +66,8 @@ class compressed_form {
   std::int64_t& empty_lines;   // -1: not counted
   matrix::line_cut& balance;
   owned_record<row_blocks>& blocks;
+  // From the other side. Such a form comes and goes, so no answer may depend on it.
+  bool& was_made;
   side_type side;
 
  private:

@@ -98,8 +98,8 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
 
   // C comes out by rows, from the rows of both operands. It comes out by columns, from their columns, where
   // the caller wants that, and where neither operand has rows.
-  const bool by_rows = in_phases ? bool{rows(c).pointers} : a.can_read(a.rows()) || b.can_read(b.rows());
-  if (in_phases && by_rows == bool{columns(c).pointers}) return status::invalid;
+  const bool by_rows = in_phases ? rows(c).awaits_result() : a.came_by_rows() || b.came_by_rows();
+  if (in_phases && by_rows == columns(c).awaits_result()) return status::invalid;
   const auto side = by_rows ? compressed_form::by_rows : compressed_form::by_columns;
   const line_operand left = by_rows ? line_operand{a, a.rows()} : line_operand{b, b.columns()};
   const line_operand right = by_rows ? line_operand{b, b.rows()} : line_operand{a, a.columns()};

@@ -25,30 +25,38 @@ status destroy(Record** record) {
   return status::success;
 }
 
-// Arrays of the other side belong to the matrix as it was, unless the caller has set them there: those that
-// it made by itself, and those that a transposition moved. One that the caller has just handed back for this
-// side goes on living here.
-void drop_outdated(const compressed_form& other, const compressed_form& current) {
-  array_slot* const outdated[] = {&other.pointers, &other.indices, &other.values};
-  const bool were_moved = std::exchange(other.of().sides_exchanged, false);
-  bool dropped = false;
-  for (array_slot* slot : outdated) {
-    if (!slot->owned() && !were_moved) continue;
+// The other side shows the matrix as it was: new values outdate its values, and a new pattern all of it. An
+// array that the caller has just handed back for this side goes on living here.
+void drop_outdated(const compressed_form& other, const compressed_form& current, bool with_pattern) {
+  for (array_slot* slot : {&other.pointers, &other.indices, &other.values}) {
     for (array_slot* taken : {&current.pointers, &current.indices, &current.values}) slot->leave_to(*taken);
-    slot->clear();
-    dropped = true;
   }
-  if (dropped) other.drop_derived();
+  if (with_pattern) {
+    other.clear();
+  } else {
+    other.values.clear();
+  }
 }
 
-status set_form(const compressed_form& form, void* pointers, type_code pointer_type, void* indices,
-                type_code index_type, void* values, type_code value_type) {
-  matrix& of = form.of();
+// Arrays for places where the matrix had none yet add to what the caller gave before, until a call has read
+// it: that is how both sides come to stand beside each other. All others begin a new matrix.
+status set_arrays(matrix* of, compressed_form::side_type side, std::int64_t rows, std::int64_t columns,
+                  void* pointers, type_code pointer_type, void* indices, type_code index_type, void* values,
+                  type_code value_type) {
+  if (!of) return status::null_handle;
+  if (rows < 1 || columns < 1) return status::invalid;
+  const compressed_form form(*of, side);
+  const bool is_resized = rows != of->rows || columns != of->columns;
+  const bool replaces =
+      (pointers && form.pointers) || (indices && form.indices) || (values && form.values) || of->in_use;
+  const std::int64_t entries_before = of->entries;
+  of->rows = rows;
+  of->columns = columns;
   if (pointers || indices) form.drop_derived();
   if (pointers) {
     form.pointers.borrow(pointers, pointer_type);
     if (!is_index(pointer_type)) return status::invalid;
-    of.entries = form.start(form.lines()) - form.start(0);
+    of->entries = form.start(form.lines()) - form.start(0);
   }
   if (indices) {
     form.indices.borrow(indices, index_type);
@@ -58,22 +66,16 @@ status set_form(const compressed_form& form, void* pointers, type_code pointer_t
     form.narrow_indices.borrow(form.indices.data(), type_code::int32);
   }
   if (values) form.values.borrow(values, value_type);
+  if (side == compressed_form::by_rows && !form.pointers && !form.indices && form.values) {
+    of->entries = rows * columns;
+  }
 
-  const bool is_dense =
-      form.side == compressed_form::by_rows && !form.pointers && !form.indices && form.values;
-  if (is_dense) of.entries = of.rows * of.columns;
-  if (is_dense || form.has_pattern()) drop_outdated(form.other_side(), form);
+  const bool has_other_pattern = is_resized || of->entries != entries_before;
+  if (has_other_pattern || (replaces && (pointers || indices || values))) {
+    drop_outdated(form.other_side(), form, has_other_pattern || pointers || indices);
+  }
+  if (pointers || indices || values) form.was_made = of->in_use = false;
   return status::success;
-}
-
-status set_arrays(matrix* of, compressed_form::side_type side, std::int64_t rows, std::int64_t columns,
-                  void* pointers, type_code pointer_type, void* indices, type_code index_type, void* values,
-                  type_code value_type) {
-  if (!of) return status::null_handle;
-  if (rows < 1 || columns < 1) return status::invalid;
-  of->rows = rows;
-  of->columns = columns;
-  return set_form({*of, side}, pointers, pointer_type, indices, index_type, values, value_type);
 }
 
 template <class T>
@@ -91,7 +93,7 @@ status get_arrays(matrix* of, compressed_form::side_type side, std::int64_t* row
                   void** values, std::int32_t* value_type) {
   if (!of) return status::null_handle;
   const compressed_form form(*of, side);
-  const status built = build_form(form, values != nullptr, index_choice::narrow);
+  const status built = build_form(form, values != nullptr);
   if (built != status::success) return built;
   give(rows, of->rows);
   give(columns, of->columns);

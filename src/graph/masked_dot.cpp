@@ -90,12 +90,12 @@ status multiply_at_mask(const dot_kernels& kernels, const matrix_product& produc
   const std::int64_t lines = mask->rows;
   result_arrays result(left.source(), kernels.result);
   if (stage != request::whole) {
-    if (columns(c).pointers) return rows(c).pointers ? status::invalid : status::unsupported;
+    if (columns(c).awaits_result()) return rows(c).awaits_result() ? status::invalid : status::unsupported;
     if (!result.use(rows(c), lines, stage, how.without_values)) return status::invalid;
   }
   const compressed_form pattern = rows(*mask);
   if (left.complete() != status::success || right.complete() != status::success ||
-      build_form(pattern, !how.structural_mask, index_choice::narrow) != status::success) {
+      build_form(pattern, !how.structural_mask) != status::success) {
     return status::failed;
   }
   // The result takes the sizes of the operands as they are stored.

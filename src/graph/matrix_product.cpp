@@ -5,7 +5,7 @@
 namespace ozr::graph {
 
 status line_operand::complete() const {
-  return from.can_read(form) ? status::success : build_form(form, !from.values_ignored, index_choice::wide);
+  return from.can_read(form) ? status::success : build_form(form, !from.values_ignored);
 }
 
 status check_operands(const line_operand& left, const line_operand& right) {
@@ -84,6 +84,7 @@ void result_arrays::install(const matrix_product& product, compressed_form::side
     form.values.adopt(own_[2].release_to_owner(), value_type);
   } else {
     form.drop_derived();
+    form.other_side().clear();
     form.pointers.borrow(pointers, pointer_type);
     if (product.stage == request::first_phase) {
       form.indices.clear();
@@ -96,6 +97,7 @@ void result_arrays::install(const matrix_product& product, compressed_form::side
   c.rows = rows;
   c.columns = columns;
   c.entries = entries;
+  c.in_use = true;
 }
 
 }  // namespace ozr::graph

@@ -58,8 +58,11 @@ status check_dense_mask(const matrix_product& product, matrix& mask) {
     if (form.values.type() != rows(mask).values.type()) return status::unsupported;
     break;
   }
-  if (bool{rows(mask).values} == bool{columns(mask).values}) return status::invalid;
-  if (!rows(mask).values) return status::unsupported;
+  mask.in_use = true;
+  const bool by_rows = rows(mask).values && !rows(mask).was_made;
+  const bool by_columns = columns(mask).values && !columns(mask).was_made;
+  if (by_rows == by_columns) return status::invalid;
+  if (!by_rows) return status::unsupported;
   return mask.rows == product.rows() && mask.columns == product.columns() ? status::success : status::invalid;
 }
 
@@ -81,8 +84,12 @@ status multiply(const matrix_semiring& semiring, const matrix_product& product, 
   const status checked = check_dense_mask(product, *mask);
   if (checked != status::success) return checked;
   if (product.is_split_in_place(mask)) return status::invalid;
-  const array_slot& values = rows(*mask).values;
-  const dense_mask places = {values.data(), values.type(), mask->columns, product.how.complement};
+  // A view into longer arrays starts somewhere in them.
+  const compressed_form form = rows(*mask);
+  const type_code type = form.values.type();
+  const std::int64_t first = form.pointers ? form.start(0) : 0;
+  const dense_mask places = {form.values.as<char>() + first * size_of(type), type, mask->columns,
+                             product.how.complement};
   return multiply_rows(semiring.by_rows, product, &places);
 }
 

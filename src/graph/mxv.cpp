@@ -83,7 +83,7 @@ status check_accumulator(const vector_product& product, std::int32_t semiring) {
 
 status multiply(std::int32_t code, const vector_product& product, std::int32_t method) {
   const auto& [w, mask, accumulator, given, x, how, stage] = product;
-  if (x.length == 0 || given.of.rows == 0 || x.length != given.column_count() ||
+  if (x.length == 0 || given.of.rows == 0 || (x.length != given.column_count() && !product.x_is_gone()) ||
       (w.length > 0 && w.length != given.row_count())) {
     return status::invalid;
   }
@@ -98,7 +98,9 @@ status multiply(std::int32_t code, const vector_product& product, std::int32_t m
   if (!semiring) return status::unsupported;
   const bool same_type =
       x.values.type() == rows(given.of).values.type() || x.values.type() == columns(given.of).values.type();
-  if (!same_type && !given.values_ignored && !semiring->takes_any_matrix) return status::unsupported;
+  if (!same_type && !given.values_ignored && !semiring->takes_any_matrix && !product.x_is_gone()) {
+    return status::unsupported;
+  }
 
   vector_product run = product;
   run.a.values_ignored |= !semiring->reads_matrix;

@@ -28,7 +28,8 @@ class kernel_arrays {
         value_type_(value_type),
         form_(form) {}
 
-  type_code index_type() const { return indices_.type(); }
+  // Results are listed in the matrix's own type.
+  type_code index_type() const { return form_.indices.type(); }
 
   // y starts at line 0 in a product by rows, and is whole in one by columns.
   void multiply(const core::graph::kernel_table<core::graph::mxv_kernel>& table, std::int64_t first,
@@ -162,6 +163,7 @@ status multiply_dense(const dense_kernels& kernels, const vector_product& produc
   if (w.length > 0 && w.format != dense) return status::invalid;
   if (mask && !how.keep_pattern && !how.structural_mask && !accumulates) return status::unsupported;
 
+  if (!product.mask_fits()) return status::invalid;
   const bool by_rows = a.rows().has_arrays();
   const compressed_form form = by_rows ? a.rows() : a.columns();
   if (!form.has_arrays()) {

@@ -101,16 +101,17 @@ status fill_output(const sparse_kernel& kernel, const vector_product& product) {
   vector& w = product.w;
   if (!w.kept) return status::invalid;
   const std::int64_t count = results_in(*w.kept);
+  const type_code index_type = product.a.columns().indices.type();
   if (count > 0) {
-    const bool fits = w.entries >= count && w.indices && w.values &&
-                      w.indices.type() == product.x.indices.type() &&
+    const bool fits = w.entries >= count && w.indices && w.values && w.indices.type() == index_type &&
                       size_of(w.values.type()) == size_of(kernel.result);
     if (!fits) return status::invalid;
-    if (!collect(*w.kept, w.indices.type(), kernel.result, w.indices.data(), w.values.data())) {
+    if (!collect(*w.kept, index_type, kernel.result, w.indices.data(), w.values.data())) {
       return status::failed;
     }
-    w.values.borrow(w.values.data(), kernel.result);
   }
+  w.indices.borrow(w.indices.data(), index_type);
+  w.values.borrow(w.values.data(), kernel.result);
   w.entries = count;
   w.length = product.a.row_count();
   w.storage = w.format = sparse;
@@ -125,20 +126,18 @@ status multiply_sparse(const sparse_kernel& kernel, const vector_product& produc
   const type_code index_type = x.indices.type();
   const compressed_form rows = a.rows(), columns = a.columns();
   if (accumulator != OZR_GRAPH_REPLACE || !is_known(stage)) return status::unsupported;
-  for (const array_slot* indices : {&rows.indices, &columns.indices}) {
-    if (*indices && indices->type() != index_type) return status::unsupported;
+  if (!product.x_is_gone()) {
+    for (const array_slot* indices : {&rows.indices, &columns.indices}) {
+      if (*indices && indices->type() != index_type) return status::unsupported;
+    }
+    const array_slot& values = columns.values ? columns.values : rows.values;
+    if (!a.values_ignored && values.type() != x.values.type()) return status::unsupported;
   }
-  const array_slot& values = columns.values ? columns.values : rows.values;
-  if (!a.values_ignored && values.type() != x.values.type()) return status::unsupported;
   if (stage == request::second_phase) return fill_output(kernel, product);
 
   if (w.kept || !is_index(index_type) || !is_readable(x)) return status::invalid;
-  if (mask && mask->entries != 0) {
-    const bool is_short = mask->entries == mask->length && mask->length < a.row_count();
-    if (is_short || !is_readable(*mask)) return status::invalid;
-  }
-  const status built =
-      build_form(columns, true, index_type == type_code::int64 ? index_choice::wide : index_choice::narrow);
+  if (!product.mask_fits() || (mask && !is_readable(*mask))) return status::invalid;
+  const status built = build_form(columns, true);
   if (built != status::success) return built;
   if (!columns.has_arrays() || !is_index(columns.pointers.type())) return status::invalid;
 

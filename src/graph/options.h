@@ -51,7 +51,9 @@ struct operand {
   bool values_ignored = false;
 
   operand(matrix& of, input_options how)
-      : of(of), transposed(how.transposed), values_ignored(how.values_ignored) {}
+      : of(of), transposed(how.transposed), values_ignored(how.values_ignored) {
+    of.in_use = true;
+  }
 
   compressed_form rows() const { return transposed ? graph::columns(of) : graph::rows(of); }
   compressed_form columns() const { return rows().other_side(); }
@@ -59,6 +61,7 @@ struct operand {
   std::int64_t column_count() const { return transposed ? of.rows : of.columns; }
 
   bool can_read(const compressed_form& form) const { return form.has_arrays(!values_ignored); }
+  bool came_by_rows() const { return can_read(rows()) && !rows().was_made; }
 };
 
 }  // namespace ozr::graph

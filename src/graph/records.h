@@ -150,7 +150,8 @@ struct ozr_graph_matrix {
   line_cut balance[2];
   ozr::graph::owned_record<ozr_graph_vbsr> blocks[2];
   ozr::graph::owned_record<ozr_graph_mxm_gus_multistage> kept;
-  bool sides_exchanged = false;  // since the caller last set a matrix
+  bool was_made[2] = {false, false};  // this side, from the other one
+  bool in_use = false;                // arrays that the caller sets now belong to another matrix
 };
 
 struct ozr_graph_vector {

@@ -39,7 +39,8 @@ status copy_indices_to_32_bits(const compressed_form& form) {
 
 status prepare(matrix& of) {
   for (const compressed_form& form : {rows(of), columns(of)}) {
-    if (!form.complete()) continue;
+    // Beside a side with arrays, one without entries may have none.
+    if (!form.complete() || (!form.pointers && form.other_side().pointers)) continue;
     if (form.side == compressed_form::by_rows) {
       const status copied = copy_indices_to_32_bits(form);
       if (copied != status::success) return copied;
@@ -71,6 +72,11 @@ status balance_lines(const compressed_form& form) {
 
 status count_empty_lines(const compressed_form& form) {
   if (form.pointers && form.empty_lines != -1) return status::success;
+  if (form.pointers && is_index(form.pointers.type())) {
+    form.empty_lines = 0;
+    for (std::int64_t i = 0; i < form.lines(); ++i) form.empty_lines += form.start(i) == form.start(i + 1);
+    return status::success;
+  }
   const compressed_form other = form.other_side();
   if (!other.complete() || !is_index(other.pointers.type())) return status::invalid;
   return with_index_type(other.pointers.type(), [&]<class P>() {
@@ -85,6 +91,7 @@ status count_empty_lines(const compressed_form& form) {
     form.empty_lines = std::count(pointers.begin() + 1, pointers.end(), P{0});
     std::partial_sum(pointers.begin(), pointers.end(), pointers.begin());
     form.pointers.adopt(pointers.release_to_owner(), code_of<P>);
+    form.was_made = true;
     return status::success;
   });
 }

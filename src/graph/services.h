@@ -7,11 +7,9 @@
 
 namespace ozr::graph {
 
-// Which indices a new form is made from where the matrix holds them in 32 bits too.
-enum class index_choice : std::int32_t { narrow = 0, wide = 1 };
-
-// Makes sure that the matrix has this side, from the other one if need be. A new side stays with the matrix.
-status build_form(const compressed_form& target, bool with_values, index_choice choice);
+// Makes sure that the matrix has this side, from the other one if need be. A new side has its types, and
+// stays with the matrix.
+status build_form(const compressed_form& target, bool with_values);
 
 // Makes the matrix its transposed one.
 void exchange_sides(matrix& of);

@@ -49,34 +49,32 @@ status transpose_into(const compressed_form& target, const source_lines<P, I>& s
   if (target.side == compressed_form::by_rows && code_of<I> == type_code::int32) {
     target.narrow_indices.borrow(target.indices.data(), type_code::int32);
   }
+  target.was_made = true;
   return status::success;
 }
 
 }  // namespace
 
-status build_form(const compressed_form& target, bool with_values, index_choice choice) {
+status build_form(const compressed_form& target, bool with_values) {
   const compressed_form source = target.other_side();
-  const bool by_columns = target.side == compressed_form::by_columns;
-  if (by_columns && choice == index_choice::wide && source.indices.type() == type_code::int32) {
-    return status::invalid;
-  }
+  target.of().in_use = true;
   if (target.has_arrays(with_values)) return status::success;
   // Without entries a matrix may do without arrays. Where one side has them, the other gets them too.
   if (target.complete() && !source.has_pattern()) return status::success;
-  const array_slot& indices = by_columns && choice == index_choice::narrow && source.narrow_indices
-                                  ? source.narrow_indices
-                                  : source.indices;
-  if (!source.has_arrays(with_values) || !is_index(source.pointers.type()) || !is_index(indices.type())) {
+  if (!source.has_arrays(with_values) || !is_index(source.pointers.type()) ||
+      !is_index(source.indices.type())) {
     return status::invalid;
   }
-  if (indices.type() == type_code::int32 && source.lines() > std::numeric_limits<std::int32_t>::max()) {
+  if (source.indices.type() == type_code::int32 &&
+      source.lines() > std::numeric_limits<std::int32_t>::max()) {
     return status::unsupported;
   }
   return with_index_type(source.pointers.type(), [&]<class P>() {
-    return with_index_type(indices.type(), [&]<class I>() {
+    return with_index_type(source.indices.type(), [&]<class I>() {
       return with_moved_type(source.values.type(), [&]<class V>() {
         return transpose_into(
-            target, source_lines{source.pointers.as<P>(), indices.as<I>(), source.lines(), source.width()},
+            target,
+            source_lines{source.pointers.as<P>(), source.indices.as<I>(), source.lines(), source.width()},
             with_values ? source.values.as<V>() : nullptr, source.values.type());
       });
     });
@@ -90,7 +88,8 @@ void exchange_sides(matrix& of) {
   std::swap(of.empty_lines[0], of.empty_lines[1]);
   std::swap(of.balance[0], of.balance[1]);
   std::swap(of.blocks[0], of.blocks[1]);
-  of.sides_exchanged = true;
+  std::swap(of.was_made[0], of.was_made[1]);
+  of.in_use = true;
 }
 
 static status transpose_in_place(const matrix* output, const matrix* mask, std::int32_t accumulator,
@@ -101,12 +100,15 @@ static status transpose_in_place(const matrix* output, const matrix* mask, std::
     return status::unsupported;
   }
   const bool with_values = !how || !((how->first_input | how->output) & structural_bit);
-  const bool has_rows = rows(*input).complete();
-  if (!has_rows && !columns(*input).complete()) return status::invalid;
-  const status built =
-      build_form(has_rows ? columns(*input) : rows(*input), with_values, index_choice::narrow);
-  if (built == status::success) exchange_sides(*input);
-  return built;
+  const compressed_form by_rows = rows(*input), by_columns = columns(*input);
+  if (!by_rows.complete() && !by_columns.complete()) return status::invalid;
+  const bool from_columns = !by_rows.has_arrays() && by_columns.has_arrays();
+  const status built = build_form(from_columns ? by_rows : by_columns, with_values);
+  if (built != status::success) return built;
+  exchange_sides(*input);
+  // The matrix goes on in the form that it had.
+  if (with_values) std::swap(input->was_made[0], input->was_made[1]);
+  return status::success;
 }
 
 }  // namespace ozr::graph
@@ -123,8 +125,9 @@ int ozr_graph_swap_with_transpose_thr(ozr_graph_matrix* matrix) {
 
 int ozr_graph_create_transposed_format_thr(ozr_graph_matrix* matrix, int32_t direction, int32_t index_choice,
                                            int32_t values_ignored) {
+  using namespace ozr::graph;
   if (direction != 0 && direction != 1) return OZR_GRAPH_INVALID;
-  return answer(ozr::graph::build_form(
-      direction == 0 ? ozr::graph::columns(*matrix) : ozr::graph::rows(*matrix), values_ignored == 0,
-      index_choice == 1 ? ozr::graph::index_choice::wide : ozr::graph::index_choice::narrow));
+  const bool by_columns = direction == 0, wants_wide = index_choice == 1;
+  if (by_columns && wants_wide && rows(*matrix).indices.type() == type_code::int32) return OZR_GRAPH_INVALID;
+  return answer(build_form(by_columns ? columns(*matrix) : rows(*matrix), values_ignored == 0));
 }

@@ -95,7 +95,8 @@ int ozr_graph_convert_to_vbsr_thr(ozr_graph_matrix* matrix) {
 }
 
 int ozr_graph_optimize_mxm_thr(void*, void*, ozr_graph_matrix* matrix) {
-  if (!ozr::graph::rows(*matrix).complete()) return OZR_GRAPH_UNSUPPORTED;
+  const ozr::graph::compressed_form rows = ozr::graph::rows(*matrix);
+  if (rows.was_made || !rows.has_arrays()) return OZR_GRAPH_UNSUPPORTED;
   return ozr_graph_convert_to_vbsr_thr(matrix) == OZR_GRAPH_SUCCESS ? OZR_GRAPH_SUCCESS : OZR_GRAPH_FAILED;
 }
 

@@ -60,12 +60,18 @@ struct matrix_model {
     return result;
   }
   friend bool operator==(const matrix_model&, const matrix_model&) = default;
+  friend void PrintTo(const matrix_model& a, std::ostream* out) {
+    *out << a.columns << " columns, rows " << testing::PrintToString(a.rows);
+  }
 };
 
 struct vector_model {
   std::int64_t length = 0;
   std::map<std::int64_t, double> entries;
   friend bool operator==(const vector_model&, const vector_model&) = default;
+  friend void PrintTo(const vector_model& x, std::ostream* out) {
+    *out << "length " << x.length << ", entries " << testing::PrintToString(x.entries);
+  }
 };
 
 inline std::map<std::int64_t, double> random_line(std::int64_t width, double density, std::mt19937& source,

@@ -127,13 +127,15 @@ TEST(Mxm, TransposesItsOperands) {
   const matrix_model expected = multiply(over, a.transposed(), b.transposed());
   const descriptor_handle both = settings(
       {{OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_TRANSPOSED}, {OZR_GRAPH_SECOND_INPUT, OZR_GRAPH_TRANSPOSED}});
-  const array_types wide{type_code::int64, type_code::int64, type_code::fp32};
-  for (const forms held : {forms::csr, forms::csc, forms::both}) {
-    const test_matrix left(a, wide, held), right(b, wide, held);
-    product p;
-    ASSERT_EQ(p.run(over, nullptr, left, right, both, wide, 30, 25, false), 0);
-    EXPECT_EQ(read(p.c, over.result), expected);
-    EXPECT_EQ(read(left, wide.value), a);
+  for (const type_code index : index_types) {
+    const array_types types{type_code::int64, index, type_code::fp32};
+    for (const forms held : {forms::csr, forms::csc, forms::both}) {
+      const test_matrix left(a, types, held), right(b, types, held);
+      product p;
+      ASSERT_EQ(p.run(over, nullptr, left, right, both, types, 30, 25, false), 0);
+      EXPECT_EQ(read(p.c, over.result), expected);
+      EXPECT_EQ(read(left, types.value), a);
+    }
   }
 }
 
@@ -410,8 +412,7 @@ TEST(Mxm, RefusesWhatItCannotMultiply) {
   const matrix_handle empty, c;
   const descriptor_handle structural = settings({{OZR_GRAPH_MASK, OZR_GRAPH_STRUCTURAL}}),
                           complement = settings({{OZR_GRAPH_MASK, OZR_GRAPH_COMPLEMENT}}),
-                          first_ignored = settings({{OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_STRUCTURAL}}),
-                          turned = settings({{OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_TRANSPOSED}});
+                          first_ignored = settings({{OZR_GRAPH_FIRST_INPUT, OZR_GRAPH_STRUCTURAL}});
   constexpr int fp32 = OZR_GRAPH_PLUS_TIMES_FP32, int32 = OZR_GRAPH_PLUS_TIMES_INT32;
   const struct {
     const char* what;
@@ -455,7 +456,6 @@ TEST(Mxm, RefusesWhatItCannotMultiply) {
       {"inner sizes", c, nullptr, 0, fp32, wide, a, nullptr, 0, 0, OZR_GRAPH_INVALID},
       {"inner sizes at a mask", c, b, 0, fp32, wide, a, nullptr, 0, 0, OZR_GRAPH_INVALID},
       {"operand without arrays", c, nullptr, 0, fp32, a, empty, nullptr, 0, 0, OZR_GRAPH_INVALID},
-      {"columns from 32-bit indices", c, nullptr, 0, fp32, a, b, turned, 0, 0, OZR_GRAPH_FAILED},
       {"phase without pointers", c, nullptr, 0, fp32, a, b, nullptr, 1, 0, OZR_GRAPH_INVALID},
       {"phase into an operand", a, nullptr, 0, fp32, a, b, nullptr, 1, 0, OZR_GRAPH_INVALID},
       {"phase into the mask", a, a, 0, fp32, b, b, nullptr, 1, 0, OZR_GRAPH_INVALID},

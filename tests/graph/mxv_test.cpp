@@ -487,7 +487,8 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
       long_x(random_vector(6, 1, 15), usual.index, usual.value, true),
       integers(all, usual.index, type_code::int32, true),
       sparse_mask({5, {{1, 1.0}}}, usual.index, usual.value, false),
-      short_mask(random_vector(4, 1, 16), usual.index, usual.value, true);
+      short_mask(random_vector(4, 1, 16), usual.index, usual.value, true),
+      long_mask({6, {{1, 1.0}}}, usual.index, usual.value, false);
   const vector_handle w, empty;
   const matrix_handle unfilled;
   constexpr int plus = OZR_GRAPH_PLUS_TIMES_FP32, second = OZR_GRAPH_PLUS_SECOND_FP32,
@@ -523,6 +524,7 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
       {"unknown request of sparse x", w, nullptr, 0, plus, a, sparse_x, 3, 0, OZR_GRAPH_UNSUPPORTED},
       {"indices of another type", w, nullptr, 0, plus, wide_indices, sparse_x, 0, 0, OZR_GRAPH_UNSUPPORTED},
       {"short full mask", w, short_mask, 0, plus, a, sparse_x, 0, 0, OZR_GRAPH_INVALID},
+      {"long sparse mask", w, long_mask, 0, plus, a, sparse_x, 0, 0, OZR_GRAPH_INVALID},
       {"second phase alone", w, nullptr, 0, plus, a, sparse_x, 2, 0, OZR_GRAPH_INVALID},
   };
   for (const auto& call : cases) {
