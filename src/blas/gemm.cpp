@@ -18,10 +18,11 @@ constexpr const char* routine_names[] = {"SGEMM", "DGEMM", "CGEMM", "ZGEMM"};
 
 // Parts along the inner dimension; 1 where the grid serves better. Blocks of a small C would copy nearly all
 // of A and B.
-std::int64_t inner_parts(std::int64_t m, std::int64_t n, std::int64_t k, std::int64_t threads) {
+std::int64_t inner_parts(std::int64_t m, std::int64_t n, std::int64_t k, work_time work,
+                         std::int64_t threads) {
   if (m > 128 || n > 256 || k < threads * std::max(m, n)) return 1;
   constexpr std::int64_t least_inner = 336;
-  return std::clamp<std::int64_t>(k / least_inner, 1, std::min(threads, pieces_for_work(m * n * k, threads)));
+  return std::clamp<std::int64_t>(k / least_inner, 1, threads_worth(work, threads));
 }
 
 // Answers whether there was memory for the private blocks.
@@ -54,23 +55,43 @@ bool multiply_by_inner_slices(std::int64_t parts, transpose transa, transpose tr
   return true;
 }
 
+// A product with a single column or row is one with a vector, C = op(A) b or C^T = op(B)^T a. False when that
+// doesn't exist because the vector would have to be conjugated.
+template <class T>
+bool multiply_vector(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k,
+                     T alpha, const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c,
+                     std::int64_t ldc) {
+  const auto conjugates = [](transpose trans) { return is_complex<T> && trans == transpose::conjugate; };
+  const bool plain_a = transa == transpose::no, plain_b = transb == transpose::no;
+  if (conjugates(transb) || (n != 1 && conjugates(transa))) return false;
+  if (n == 1) {
+    gemv(transa, plain_a ? m : k, plain_a ? k : m, alpha, a, lda, b, plain_b ? 1 : ldb, beta, c,
+         std::int64_t{1});
+  } else {
+    gemv(plain_b ? transpose::yes : transpose::no, plain_b ? k : n, plain_b ? n : k, alpha, b, ldb, a,
+         plain_a ? lda : 1, beta, c, ldc);
+  }
+  return true;
+}
+
 }  // namespace
 
 template <class T>
 void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, T alpha,
           const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
-  const bool strict = core::strict_reproducibility();
-  if (!is_complex<T> && n == 1 && k != 0 && !strict) {
-    const std::int64_t incx = transb == transpose::no ? 1 : ldb;
-    const bool plain = transa == transpose::no;
-    return gemv(transa, plain ? m : k, plain ? k : m, alpha, a, lda, b, incx, beta, c, std::int64_t{1});
-  }
-  const std::int64_t slices = strict ? 1 : inner_parts(m, n, k, thread_budget());
-  if (slices > 1 &&
-      multiply_by_inner_slices(slices, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
+  if ((m == 1 || n == 1) && k != 0 && !core::strict_reproducibility() &&
+      multiply_vector(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
     return;
   }
-  for_blocks_and_slices(m, n, k, [&](range rows, range columns, range inner) {
+  const work_time work = product_time<T>(m * n * k);
+  if (is_worth_threads(work) && !core::strict_reproducibility()) {
+    const std::int64_t slices = inner_parts(m, n, k, work, thread_budget());
+    if (slices > 1 &&
+        multiply_by_inner_slices(slices, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
+      return;
+    }
+  }
+  for_blocks_and_slices(m, n, k, work, [&](range rows, range columns, range inner) {
     core::gemm(transa, transb, rows.size(), columns.size(), inner.size(), alpha,
                at(transa, a, lda, rows.begin, inner.begin), lda,
                at(transb, b, ldb, inner.begin, columns.begin), ldb, inner.begin == 0 ? beta : T(1),
@@ -79,6 +100,13 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
 }
 
 namespace {
+
+// Whether the core's kernel is to take a product of matrices as it came: what little there is to do here
+// would show in its time.
+template <class T>
+bool is_small(std::int64_t m, std::int64_t n, std::int64_t k) {
+  return std::min(m, n) > 1 && !is_worth_threads(product_time<T>(m * n * k));
+}
 
 // Whether the core's generated code for small matrices serves a product better than threads would. Operands
 // of up to 32 KiB fit its needs, and complex vectors of up to 32 elements.
@@ -99,6 +127,10 @@ bool fits_generated_code(std::int64_t m, std::int64_t n, std::int64_t k) {
   void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,       \
                           const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
                           const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
+    if (ozr::blas::is_small<T>(*m, *n, *k)) {                                                               \
+      return ozr::core::core_ozr_blas_x##p##gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c,   \
+                                                 ldc);                                                      \
+    }                                                                                                       \
     ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,      \
                        *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
   }                                                                                                         \

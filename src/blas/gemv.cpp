@@ -11,21 +11,12 @@
 #include "src/runtime/parallel.h"
 
 namespace ozr::blas {
-namespace {
-
-// A part pays for its start with so many elements of A: a kernel reads them in some 10 microseconds. Sized by
-// the machine: the caller's thread budget doesn't limit these products.
-std::int64_t parts_for(std::int64_t m, std::int64_t n) {
-  constexpr std::int64_t least_elements = 1 << 16;
-  return std::clamp<std::int64_t>(m * n / least_elements, 1, machine_cores());
-}
-
-}  // namespace
-
 template <class T>
 void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, std::int64_t lda, const T* x,
           std::int64_t incx, T beta, T* y, std::int64_t incy) {
-  const std::int64_t parts = parts_for(m, n);
+  // Sized by the machine: the caller's thread budget doesn't limit these products.
+  const work_time work = transfer_time<T>(m * n);
+  const std::int64_t parts = is_worth_threads(work) ? threads_worth(work, machine_cores()) : 1;
   const auto multiply_alone = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
   if (parts == 1) return multiply_alone();
 
@@ -67,6 +58,10 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   void ozr_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, \
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,          \
                           const int64_t* incy) {                                                             \
+    /* In small products even the arguments on their way show. */                                            \
+    if (!ozr::is_worth_threads(ozr::transfer_time<T>(*m * *n))) {                                            \
+      return ozr::core::core_ozr_blas_x##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);        \
+    }                                                                                                        \
     ozr::blas::gemv<T>(ozr::parse_transpose<T>(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy); \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMV)

@@ -22,7 +22,7 @@ workspace<double> widened(std::int64_t rows, std::int64_t columns, const Element
                           int offset) {
   workspace<double> wide(rows * columns);
   if (!wide) return wide;
-  for_slices(columns, rows * columns, [&](range own) {
+  for_slices(columns, transfer_time<double>(rows * columns), [&](range own) {
     for (std::int64_t j = own.begin; j < own.end; ++j) {
       for (std::int64_t i = 0; i < rows; ++i) wide[i + j * rows] = from[i + j * ld] + offset;
     }
@@ -44,7 +44,7 @@ bool multiply_widened(transpose transa, transpose transb, std::int64_t m, std::i
   const workspace<double> sums(m * n);
   if (core::refused(sums.data(), routine)) return false;
   gemm(transa, transb, m, n, k, 1.0, wide_a.data(), rows_a, wide_b.data(), rows_b, 0.0, sums.data(), m);
-  for_slices(n, m * n, [&](range own) {
+  for_slices(n, transfer_time<double>(m * n), [&](range own) {
     for (std::int64_t j = own.begin; j < own.end; ++j)
       result.store(0, j, m, sums.data() + j * m, c + j * ldc);
   });
@@ -56,7 +56,7 @@ bool multiply_widened(transpose transa, transpose transb, std::int64_t m, std::i
 void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, float alpha,
           const ozr_bf16* a, std::int64_t lda, const ozr_bf16* b, std::int64_t ldb, float beta, float* c,
           std::int64_t ldc) {
-  for_blocks(m, n, m * n * k, [&](range rows, range columns) {
+  for_blocks(m, n, product_time<float>(m * n * k), [&](range rows, range columns) {
     core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0), lda,
                at(transb, b, ldb, 0, columns.begin), ldb, beta, c + rows.begin + columns.begin * ldc, ldc);
   });
@@ -67,7 +67,7 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
           const A* a, std::int64_t lda, A ao, const B* b, std::int64_t ldb, A bo, float beta, std::int32_t* c,
           std::int64_t ldc, const result_offsets& co) {
   if (core::integer_kernel_version() != 1) {
-    return for_blocks(m, n, m * n * k, [&](range rows, range columns) {
+    return for_blocks(m, n, product_time<float>(m * n * k), [&](range rows, range columns) {
       core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0),
                  lda, ao, at(transb, b, ldb, 0, columns.begin), ldb, bo, beta,
                  c + rows.begin + columns.begin * ldc, ldc, {co.kind, co.at(rows.begin, columns.begin)});

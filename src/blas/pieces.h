@@ -1,5 +1,5 @@
-// Runs a level-3 routine piece by piece, on as many threads as the caller's budget allows. `work` is the
-// number of its multiplications; a small routine is a single piece, and a plain call on the calling thread.
+// Runs a level-3 routine piece by piece, on as many threads as the caller's budget allows. A small routine is
+// a single piece, and a plain call on the calling thread that asks for nothing.
 #pragma once
 
 #include "common/core/services.h"
@@ -19,7 +19,8 @@ inline std::int64_t threads_to_cut_for(std::int64_t threads) {
 // Calls body(piece, pieces) for a routine that is cut into lines, rows or columns that don't depend on each
 // other.
 template <class Body>
-void for_pieces(std::int64_t lines, std::int64_t work, const Body& body) {
+void for_pieces(std::int64_t lines, work_time work, const Body& body) {
+  if (!is_worth_threads(work)) return body(std::int64_t{0}, std::int64_t{1});
   const std::int64_t threads = thread_budget();
   const std::int64_t pieces = pieces_for_lines(lines, work, threads_to_cut_for(threads));
   if (pieces == 1) return body(std::int64_t{0}, std::int64_t{1});
@@ -28,14 +29,15 @@ void for_pieces(std::int64_t lines, std::int64_t work, const Body& body) {
 
 // Calls body(slice) for slices of the lines.
 template <class Body>
-void for_slices(std::int64_t lines, std::int64_t work, const Body& body) {
+void for_slices(std::int64_t lines, work_time work, const Body& body) {
   for_pieces(lines, work,
              [&](std::int64_t piece, std::int64_t pieces) { body(slice_of_lines(piece, pieces, lines)); });
 }
 
 // Calls body(rows, columns) for blocks of an m by n result.
 template <class Body>
-void for_blocks(std::int64_t m, std::int64_t n, std::int64_t work, const Body& body) {
+void for_blocks(std::int64_t m, std::int64_t n, work_time work, const Body& body) {
+  if (!is_worth_threads(work)) return body(range{0, m}, range{0, n});
   const std::int64_t threads = thread_budget();
   const grid blocks = product_grid(m, n, pieces_for_work(work, threads_to_cut_for(threads)));
   if (blocks.size() == 1) return body(range{0, m}, range{0, n});
@@ -47,10 +49,11 @@ void for_blocks(std::int64_t m, std::int64_t n, std::int64_t work, const Body& b
 // dimension in ascending order. Kernels take that dimension in slices anyway, so this finer cut costs
 // nothing.
 template <class Body>
-void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, const Body& body) {
+void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, work_time work, const Body& body) {
+  if (!is_worth_threads(work)) return body(range{0, m}, range{0, n}, range{0, k});
   constexpr std::int64_t depth = 768;  // a multiple of the slices that kernels take
   const std::int64_t threads = thread_budget(), cut_for = threads_to_cut_for(threads);
-  const grid blocks = product_grid(m, n, pieces_for_work(m * n * k, cut_for));
+  const grid blocks = product_grid(m, n, pieces_for_work(work, cut_for));
   if (blocks.size() == 1) return body(range{0, m}, range{0, n}, range{0, k});
   // With one block a thread, nobody could take over from another.
   const std::int64_t slices = blocks.size() > cut_for ? (k - 1) / depth + 1 : 1;
@@ -63,7 +66,8 @@ void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, const
 // Calls body(rows, columns) for blocks that cover a triangle of order n. Blocks on the diagonal have the same
 // rows as columns; they come last, since they are the smaller pieces.
 template <class Body>
-void for_triangle_blocks(triangle uplo, std::int64_t n, std::int64_t work, const Body& body) {
+void for_triangle_blocks(triangle uplo, std::int64_t n, work_time work, const Body& body) {
+  if (!is_worth_threads(work)) return body(range{0, n}, range{0, n});
   const std::int64_t threads = thread_budget();
   const std::int64_t strips = triangle_strips(n, work, threads_to_cut_for(threads));
   if (strips == 1) return body(range{0, n}, range{0, n});

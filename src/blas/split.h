@@ -8,6 +8,7 @@
 
 #include "common/options.h"
 #include "common/share.h"
+#include "common/work_time.h"
 
 namespace ozr::blas {
 
@@ -24,21 +25,19 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
   return trans == transpose::no ? a + row + column * lda : a + column + row * lda;
 }
 
-// A piece with fewer multiplications isn't worth its start. Kernels compute so many rows or columns together.
-inline constexpr std::int64_t least_work = 1 << 18, least_lines = 4;
+// Kernels compute so many rows or columns together.
+inline constexpr std::int64_t least_lines = 4;
 
-// Pieces of a level-3 routine that makes `work` multiplications. Each is worth its start. Large ones come two
-// a thread, so that a fast thread helps a slow one; more would cost too much, as kernels copy the operands of
-// each piece.
-constexpr std::int64_t pieces_for_work(std::int64_t work, std::int64_t threads) {
-  constexpr std::int64_t large_work = 1 << 27;
+// Pieces of a level-3 routine. Large ones come two a thread, so that a fast thread helps a slow one; more
+// would cost too much, as kernels copy the operands of each piece.
+inline std::int64_t pieces_for_work(work_time work, std::int64_t threads) {
+  constexpr work_time large_piece{1300};
   if (threads == 1) return 1;
-  const std::int64_t most = work / (2 * threads) >= large_work ? 2 * threads : threads;
-  return std::clamp<std::int64_t>(work / least_work, 1, most);
+  return work >= 2 * threads * large_piece ? 2 * threads : threads_worth(work, threads);
 }
 
 // The same for a routine that is cut into lines, rows or columns.
-constexpr std::int64_t pieces_for_lines(std::int64_t lines, std::int64_t work, std::int64_t threads) {
+inline std::int64_t pieces_for_lines(std::int64_t lines, work_time work, std::int64_t threads) {
   return std::clamp<std::int64_t>(lines / least_lines, 1, pieces_for_work(work, threads));
 }
 
@@ -67,10 +66,10 @@ inline range triangle_slice(triangle uplo, std::int64_t part, std::int64_t parts
 
 // Into how many strips of rows and columns a triangle of order n is cut. Its blocks are several to a thread,
 // so that those on the diagonal, with half the work of the others, fill up what these leave.
-constexpr std::int64_t triangle_strips(std::int64_t n, std::int64_t work, std::int64_t threads) {
+inline std::int64_t triangle_strips(std::int64_t n, work_time work, std::int64_t threads) {
   constexpr std::int64_t blocks_per_thread = 4;
   if (threads == 1) return 1;
-  const std::int64_t most = std::min(work / least_work, blocks_per_thread * threads);
+  const std::int64_t most = threads_worth(work, blocks_per_thread * threads);
   std::int64_t strips = 1;
   while ((strips + 1) * (strips + 1) <= 2 * most && (strips + 1) * least_lines <= n) ++strips;
   return strips;

@@ -11,9 +11,10 @@ namespace ozr::blas {
 
 // Whether that is faster than blocks of the triangle, each of which reads whole rows of A and B. Measured:
 // the private blocks have to stay in the cache, and the shares have to outweigh a second region.
-constexpr bool inner_dimension_is_worth_sharing(std::int64_t n, std::int64_t k, std::int64_t work,
+constexpr bool inner_dimension_is_worth_sharing(std::int64_t n, std::int64_t k, work_time work,
                                                 std::int64_t threads) {
-  constexpr std::int64_t largest_order = 512, least_ratio = 8, least_share = 1 << 22;
+  constexpr std::int64_t largest_order = 512, least_ratio = 8;
+  constexpr work_time least_share{60};
   return threads > 1 && n <= largest_order && k >= least_ratio * n && work >= threads * least_share;
 }
 

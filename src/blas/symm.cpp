@@ -26,7 +26,7 @@ void multiply(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha
               std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
   const bool left = where == side::left;
   const std::int64_t order = left ? m : n;
-  for_blocks(m, n, m * n * order, [&](range rows, range columns) {
+  for_blocks(m, n, product_time<T>(m * n * order), [&](range rows, range columns) {
     const range own = left ? rows : columns;
     T* const target = c + rows.begin + columns.begin * ldc;
     Kind::multiply(where, uplo, rows.size(), columns.size(), alpha, a + own.begin * (lda + 1), lda,

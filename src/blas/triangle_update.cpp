@@ -18,8 +18,8 @@ template <class T, class Diagonal>
 void run(const triangle_update<T>& update, const Diagonal& diagonal) {
   const auto [kind, routine, uplo, n, k, beta, c, ldc, product_count, products] = update;
   if (n <= 0) return;
-  const std::int64_t work = n * n / 2 * k * product_count;
-  const std::int64_t threads = thread_budget();
+  const work_time work = product_time<T>(n * n / 2 * k * product_count);
+  const std::int64_t threads = is_worth_threads(work) ? thread_budget() : 1;
   if (inner_dimension_is_worth_sharing(n, k, work, threads) && core::kernel_version() == 2 &&
       !core::strict_reproducibility() && share_inner_dimension(update, threads)) {
     return;

@@ -15,12 +15,22 @@
 namespace ozr::blas {
 namespace {
 
+// Of a product or solve with a triangle of some order.
+template <class T>
+work_time triangle_time(std::int64_t order, std::int64_t lines) {
+  return product_time<T>(order * order / 2 * lines);
+}
+
 // Calls kernel(m, n, b) for slices of B.
 template <class T, class Kernel>
 void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, const Kernel& kernel) {
   const bool left = where == side::left;
   const std::int64_t lines = left ? n : m, order = left ? m : n;
-  for_slices(lines, order * order / 2 * lines, [&](range slice) {
+  // At the ends of row slices, a line of the cache belongs to two threads in every column. They wait for it,
+  // for longer than they gain in small products.
+  constexpr work_time wait{0.2};
+  const work_time work = triangle_time<T>(order, lines) - (left ? 0 : order) * wait;
+  for_slices(lines, work, [&](range slice) {
     if (left) {
       kernel(m, slice.size(), b + slice.begin * ldb);
     } else {
@@ -92,11 +102,12 @@ class halves {
 template <class T>
 bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, bool slow_kernel) {
   constexpr std::int64_t least_order = 512, thin_slice = 40;
-  constexpr std::int64_t large_work = 1 << 30;  // below it the further regions cost more than gemm gains
+  constexpr work_time large_work{10000};  // below it the further regions cost more than gemm gains
   const std::int64_t order = where == side::left ? m : n, lines = where == side::left ? n : m;
+  if (order < least_order || alpha == T(0)) return false;
   const std::int64_t threads = threads_to_cut_for(thread_budget());
-  if (threads == 1 || order < least_order || alpha == T(0)) return false;
-  return lines / threads <= thin_slice || (slow_kernel && order * order / 2 * lines >= large_work);
+  if (threads == 1) return false;
+  return lines / threads <= thin_slice || (slow_kernel && triangle_time<T>(order, lines) >= large_work);
 }
 
 }  // namespace

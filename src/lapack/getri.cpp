@@ -36,7 +36,7 @@ std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* i
   if (!l) return core::getri(n, a, lda, ipiv, work, lwork);
   if (const std::int64_t info = trtri("U", "N", n, a, lda); info != 0) return info;
 
-  blas::for_slices(n, n * n, [&](range columns) {
+  blas::for_slices(n, transfer_time<T>(2 * n * n), [&](range columns) {
     for (std::int64_t j = columns.begin; j < columns.end; ++j) {
       T* const below = a + j * (lda + 1) + 1;
       std::copy_n(below, n - j - 1, &l[j * (n + 1) + 1]);
@@ -44,7 +44,7 @@ std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* i
     }
   });
   blas::trsm(side::right, triangle::lower, transpose::no, diagonal::unit, n, n, T(1), l.data(), n, a, lda);
-  blas::for_slices(n, n * n, [&](range rows) {
+  blas::for_slices(n, transfer_time<T>(2 * n * n), [&](range rows) {
     for (std::int64_t j = n - 1; j >= 0; --j) {
       T* const column = a + rows.begin;
       if (ipiv[j] != j + 1) core::swap(rows.size(), column + j * lda, 1, column + (ipiv[j] - 1) * lda, 1);

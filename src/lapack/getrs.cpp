@@ -16,7 +16,7 @@ template <class T>
 void solve(transpose trans, std::int64_t n, std::int64_t nrhs, const T* a, std::int64_t lda,
            const std::int64_t* ipiv, T* b, std::int64_t ldb) {
   const auto interchange_rows = [&](std::int64_t direction) {
-    blas::for_slices(nrhs, n * nrhs, [&](range columns) {
+    blas::for_slices(nrhs, transfer_time<T>(2 * n * nrhs), [&](range columns) {
       core::laswp(columns.size(), b + columns.begin * ldb, ldb, 1, n, ipiv, direction);
     });
   };

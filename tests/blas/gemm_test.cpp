@@ -44,6 +44,7 @@ TYPED_TEST(Gemm, AgreesWithTheSumsWrittenOut) {
     }
     check(letters[0], letters[1], {70, 101, 5000}, alpha, beta, whole_matrix<T>(70, 101, 3));  // along k
     check(letters[0], letters[1], {300, 1, 150}, alpha, beta, whole_matrix<T>(300, 1, 3));     // a vector
+    check(letters[0], letters[1], {1, 300, 150}, alpha, beta, whole_matrix<T>(1, 300, 3));
   }
 }
 

@@ -46,13 +46,14 @@ TEST(Split, WideSlicesEndBetweenEights) {
 }
 
 TEST(Split, SmallWorkStaysWhole) {
-  EXPECT_EQ(pieces_for_work(64 * 64 * 64, 8), 1);
-  EXPECT_EQ(pieces_for_work(100 * 100 * 100, 8), 3);
-  EXPECT_EQ(pieces_for_work(1000 * 1000 * 1000, 8), 8);
-  EXPECT_EQ(pieces_for_work(std::int64_t{2000} * 2000 * 2000, 8), 16);
-  EXPECT_EQ(pieces_for_work(1000 * 1000 * 1000, 1), 1);
-  EXPECT_EQ(pieces_for_lines(7, 1000 * 1000 * 1000, 8), 1);
-  EXPECT_EQ(pieces_for_lines(20, 1000 * 1000 * 1000, 8), 5);
+  using ozr::work_time;
+  EXPECT_EQ(pieces_for_work(work_time(2), 8), 1);
+  EXPECT_EQ(pieces_for_work(work_time(10), 8), 3);
+  EXPECT_EQ(pieces_for_work(work_time(1000), 8), 8);
+  EXPECT_EQ(pieces_for_work(work_time(100'000), 8), 16);
+  EXPECT_EQ(pieces_for_work(work_time(100'000), 1), 1);
+  EXPECT_EQ(pieces_for_lines(7, work_time(1000), 8), 1);
+  EXPECT_EQ(pieces_for_lines(20, work_time(1000), 8), 5);
 }
 
 }  // namespace

@@ -267,7 +267,7 @@ class factorisation {
     if (form_.kind == factor_kind::bunch_kaufman) {
       finish_rows({0, p.below()});
     } else {
-      blas::for_slices(p.below(), p.width * p.width / 2 * p.below(), finish_rows);
+      blas::for_slices(p.below(), product_time<T>(p.width * p.width / 2 * p.below()), finish_rows);
     }
     record_diagonal(p);
     store_.write(s, p);

@@ -1,0 +1,45 @@
+// How long dense work takes on one core, and how many threads it is worth. All sizes from which threads start
+// follow from here.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdint>
+
+#include "common/element.h"
+
+namespace ozr {
+
+using work_time = std::chrono::duration<double, std::micro>;
+
+// Of multiplications in a product of large matrices, which is as fast as it gets: small and triangular ones
+// take up to twice as long. A complex one is worth four real ones.
+template <class T>
+constexpr work_time product_time(std::int64_t multiplications) {
+  constexpr double single = 1e-5, real_ones = is_complex<T> ? 4 : 1;
+  return work_time(single * real_ones * sizeof(real_of<T>) / sizeof(float) *
+                   static_cast<double>(multiplications));
+}
+
+// Of elements that are read or written once, and lie in a cache.
+template <class T>
+constexpr work_time transfer_time(std::int64_t elements) {
+  constexpr double byte = 1e-5;
+  return work_time(byte * sizeof(T) * static_cast<double>(elements));
+}
+
+// What each thread adds to the time of a parallel run.
+inline constexpr work_time thread_start{0.9};
+
+// Two threads are worth their start from here on.
+constexpr bool is_worth_threads(work_time work) { return work >= 4 * thread_start; }
+
+// The number of threads, among so many, with which the work is done first: it makes work / threads +
+// threads * thread_start least.
+inline std::int64_t threads_worth(work_time work, std::int64_t most) {
+  if (!is_worth_threads(work)) return 1;
+  return std::clamp<std::int64_t>(static_cast<std::int64_t>(std::sqrt(work / thread_start)), 1, most);
+}
+
+}  // namespace ozr
