@@ -3,9 +3,9 @@
 
 #include "bench/grid_systems.h"
 #include "ozr/service.h"
-#include "platform/core/tembrix/instance.h"
 #include "platform/core/test_hooks.h"
 #include "platform/wvt/test_hooks.h"
+#include "src/tembrix/door/instance.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ class solver {
   bool solve(double* x) { return call(OZR_TEMBRIX_SOLVE, x); }
 
   std::int64_t factor_bytes() const {
-    return static_cast<ozr_core::tembrix::handle_owner*>(handle_[0])->factor_bytes();
+    return static_cast<ozr::tembrix::door::handle_owner*>(handle_[0])->factor_bytes();
   }
   void go_out_of_core() { control_[OZR_TEMBRIX_OUT_OF_CORE] = 2; }
   void list_first_row() { control_[OZR_TEMBRIX_CHANGED_ROWS] = 1; }

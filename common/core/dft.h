@@ -5,28 +5,7 @@
 #include <cstdint>
 
 #include "common/core/dft_records.h"
-#include "ozr/dft.h"
-
-extern "C" {
-decltype(ozr_dft_create_descriptor_d_1d) core_ozr_dft_create_descriptor_d_1d;
-decltype(ozr_dft_commit_descriptor) core_ozr_dft_commit_descriptor;
-decltype(ozr_dft_compute_forward) core_ozr_dft_compute_forward;
-decltype(ozr_dft_free_descriptor) core_ozr_dft_free_descriptor;
-}
-
-namespace ozr::core {
-
-// One forward transform, in place, with a descriptor of its own. False when it fails.
-[[nodiscard]] inline bool transform_forward(std::int64_t length, ozr_complex16* line) {
-  ozr_dft_descriptor* descriptor = nullptr;
-  if (core_ozr_dft_create_descriptor_d_1d(&descriptor, OZR_DFT_COMPLEX, length) != 0) return false;
-  const bool done =
-      core_ozr_dft_commit_descriptor(descriptor) == 0 && core_ozr_dft_compute_forward(descriptor, line) == 0;
-  core_ozr_dft_free_descriptor(&descriptor);
-  return done;
-}
-
-}  // namespace ozr::core
+#include "ozr/types.h"
 
 extern "C" std::int32_t core_ozr_dft_create_node(ozr::dft_node** node, std::int32_t precision,
                                                  std::int32_t domain, std::int32_t rank,

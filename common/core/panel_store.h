@@ -7,8 +7,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+#include <utility>
 
 #include "common/tembrix/builds.h"
+#include "common/tembrix/ooc_context.h"
 
 namespace ozr::core {
 
@@ -89,5 +92,77 @@ OZR_FOR_TEMBRIX_WIDTHS(OZR_WIDTH)
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_DECLARE)
 #undef OZR_DECLARE
+
+// The panels of one kind, as the owner of a store lays them out. `start` has the first element of each
+// supernode's panel, from 0, and the number of all. Without contents the panels are still to be written.
+struct panel_layout {
+  tembrix::panel_kind kind;
+  std::int64_t element_size;
+  const std::int64_t* start;
+  const void* contents;
+};
+
+extern "C" {
+std::int32_t core_ozr_core_open_store(void** store, std::int64_t supernodes, const panel_layout* layouts,
+                                      std::int64_t count);
+void core_ozr_core_close_store(void* store);
+void core_ozr_core_forget_factor(void* store);
+void core_ozr_core_open_window(void* store, tembrix::panel_kind kind, std::int64_t elements);
+void* core_ozr_core_make_store_array(void* store, tembrix::store_array which, std::int64_t bytes);
+std::int32_t core_ozr_core_take_store_failure(void* store);
+void* core_ozr_core_open_file(std::int64_t bytes);
+void core_ozr_core_close_file(void* file);
+}
+
+// The owner's side of a store.
+class panel_store {
+ public:
+  panel_store() = default;
+  panel_store(const panel_store&) = delete;
+  ~panel_store() { core_ozr_core_close_store(store_); }
+
+  // Makes the file, and answers 0 or the error of ozr/tembrix.h.
+  [[nodiscard]] int open(std::int64_t supernodes, std::span<const panel_layout> layouts) {
+    return core_ozr_core_open_store(&store_, supernodes, layouts.data(), std::ssize(layouts));
+  }
+  // What the services are called with.
+  void* handle() const { return store_; }
+
+  // Before each factorisation: a solve after one that failed must not mix two factors.
+  void forget_factor() { core_ozr_core_forget_factor(store_); }
+  void open_window(tembrix::panel_kind kind, std::int64_t elements) {
+    core_ozr_core_open_window(store_, kind, elements);
+  }
+  // One of the arrays in memory, full of zeros. Null when memory is refused.
+  template <class Element>
+  Element* make_array(tembrix::store_array which, std::int64_t count) {
+    return static_cast<Element*>(core_ozr_core_make_store_array(store_, which, count * sizeof(Element)));
+  }
+  // The error with which a service has failed since the last question, or 0: a solve can't tell it.
+  int take_failure() { return core_ozr_core_take_store_failure(store_); }
+
+ private:
+  void* store_ = nullptr;
+};
+
+// A file without a name, for the values of a factor record.
+class value_file {
+ public:
+  value_file() = default;
+  explicit value_file(std::int64_t bytes) : file_(core_ozr_core_open_file(bytes)) {}
+  value_file(value_file&& other) noexcept : file_(std::exchange(other.file_, nullptr)) {}
+  value_file& operator=(value_file&& other) noexcept {
+    std::swap(file_, other.file_);
+    return *this;
+  }
+  ~value_file() { core_ozr_core_close_file(file_); }
+
+  // False when it couldn't be made.
+  explicit operator bool() const { return file_ != nullptr; }
+  void* handle() const { return file_; }
+
+ private:
+  void* file_ = nullptr;
+};
 
 }  // namespace ozr::core

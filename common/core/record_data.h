@@ -1,4 +1,4 @@
-// What a step on a factor record asks of the core: arrays whose sizes it has just found, and a whole solve.
+// What a step on a factor record asks of the core: arrays whose sizes it has just found.
 #pragma once
 
 #include <cstdint>
@@ -22,12 +22,9 @@ enum class record_data : std::int32_t {
 template <class Int>
 using record_allocator = std::int32_t (*)(tembrix::pds_factor_record<Int>*, record_data);
 
-// Both have the service of a build as `in_core` and `distributed`. A solver is a step that takes `rhs` into
-// the factor's order, runs the record's stage, and writes the result where the control array says.
+// The services of a build, `in_core` and `distributed`.
 template <class Int, class R>
 struct record_allocators;
-template <class Int, class R>
-struct record_solvers;
 
 #define OZR_DECLARE(b, Int, R)                                                                               \
   extern "C" std::int32_t core_ozr_pds_##b##pds_f_alloc_data(tembrix::pds_factor_record<Int>*, record_data); \
@@ -36,13 +33,6 @@ struct record_solvers;
   struct record_allocators<Int, R> {                                                                         \
     static constexpr record_allocator<Int> in_core = core_ozr_pds_##b##pds_f_alloc_data;                     \
     static constexpr record_allocator<Int> distributed = core_ozr_cpds_##b##f_alloc_data;                    \
-  };                                                                                                         \
-  extern "C" std::int32_t core_ozr_pds_##b##pds_solving(tembrix::pds_factor_record<Int>*);                   \
-  extern "C" std::int32_t core_ozr_cpds_##b##solving(tembrix::pds_factor_record<Int>*);                      \
-  template <>                                                                                                \
-  struct record_solvers<Int, R> {                                                                            \
-    static constexpr auto *in_core = core_ozr_pds_##b##pds_solving,                                          \
-                          *distributed = core_ozr_cpds_##b##solving;                                         \
   };
 OZR_FOR_TEMBRIX_BUILDS(OZR_DECLARE)
 #undef OZR_DECLARE

@@ -32,7 +32,6 @@ OZR_FOR_ALL_SPARSE(OZR_CORE_CREATE)
   extern "C" decltype(ozr_sparse_set_memory_hint_##w) core_ozr_sparse_set_memory_hint_##w;                   \
   extern "C" decltype(ozr_sparse_set_mv_hint_##w) core_ozr_sparse_set_mv_hint_##w;                           \
   extern "C" decltype(ozr_sparse_set_mm_hint_##w) core_ozr_sparse_set_mm_hint_##w;                           \
-  extern "C" decltype(ozr_sparse_optimize_##w) core_ozr_sparse_optimize_##w;                                 \
   namespace ozr::core {                                                                                      \
   inline void destroy(ozr_sparse_matrix_##w* matrix) { core_ozr_sparse_destroy_##w(matrix); }                \
   inline void allow_copies(ozr_sparse_matrix_##w* matrix) {                                                  \
@@ -47,7 +46,6 @@ OZR_FOR_ALL_SPARSE(OZR_CORE_CREATE)
     core_ozr_sparse_set_mm_hint_##w(matrix, static_cast<std::int32_t>(op), how,                              \
                                     static_cast<std::int32_t>(layout), columns, calls);                      \
   }                                                                                                          \
-  inline int optimize(ozr_sparse_matrix_##w* matrix) { return core_ozr_sparse_optimize_##w(matrix); }        \
   }
 OZR_FOR_BOTH_WIDTHS(OZR_CORE_HANDLE_SERVICES)
 #undef OZR_CORE_HANDLE_SERVICES

@@ -113,9 +113,4 @@ OZR_API int64_t ozr_serv_divbythreadsnb(const int64_t* part, const int64_t* part
 // The smallest floating-point number that isn't below an integer: sizes come back to callers in these types.
 OZR_API float ozr_serv_int2f_ceil(const int64_t* value);
 OZR_API double ozr_serv_int2d_ceil(const int64_t* value);
-
-// The threaded layer hands over the look-up of its own exported names when it binds the core. Returns the one
-// that was there.
-typedef void* (*ozr_layer_lookup)(const char* name);
-OZR_API ozr_layer_lookup ozr_serv_set_layer_lookup(ozr_layer_lookup lookup);
 }

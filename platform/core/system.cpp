@@ -19,8 +19,6 @@ constexpr int32_t word_free = 0, word_held = 1, word_awaited = 2;
 constexpr int32_t strict_order = 0x10000;
 std::atomic<int32_t> reproducibility{1};
 
-std::atomic<ozr_layer_lookup> layer_lookup{nullptr};
-
 double frequency_from(const char* file) {  // these files tell kHz
   double frequency = 0;
   std::ifstream(file) >> frequency;
@@ -38,15 +36,6 @@ double measured_clock_rate() {
 }
 
 }  // namespace
-
-void* ozr_core::layer_entry(const char* name) {
-  const auto lookup = layer_lookup.load(std::memory_order_acquire);
-  return lookup ? lookup(name) : nullptr;
-}
-
-ozr_layer_lookup ozr_serv_set_layer_lookup(ozr_layer_lookup lookup) {
-  return layer_lookup.exchange(lookup, std::memory_order_acq_rel);
-}
 
 void ozr_serv_lock(int32_t* word) {
   std::atomic_ref state(*word);

@@ -51,3 +51,7 @@ bool tuned_answer::asked() const {
 }
 
 }  // namespace ozr_core
+
+extern "C" OZR_API int64_t ozr_core_tuned(const char* question, int64_t answer) {
+  return ozr_core::tuned(question, answer);
+}

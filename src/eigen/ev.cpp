@@ -53,23 +53,22 @@ status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>&
 // The subspace exceeds the count of the interval by its `spare`-th part.
 template <class T>
 outcome by_contour(linear_operator<T>& op, const request<T>& asked, const estimation_policy<T>& policy,
-                   std::int64_t spare, const core::interval_parameters& parameters) {
+                   std::int64_t spare, const interval_parameters& parameters) {
   const std::optional<estimated_interval> estimated = estimate(op, asked.end, policy);
   if (!estimated) return status::failed;
   if (estimated->count == 0) {
     core::report(empty_interval_message);
     return status::failed;
   }
-  return search_interval(
-      asked, op.order, *estimated, estimated->count + estimated->count / spare, parameters,
-      [&](core::interval_search<T>& search) { core::search_by_contour(*policy.counted, search); });
+  return search_interval(asked, op.order, *estimated, estimated->count + estimated->count / spare, parameters,
+                         [&](interval_search<T>& search) { search_by_contour(*policy.counted, search); });
 }
 
 template <class T>
 outcome standard_by_contour(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
   const std::int64_t target = std::min(asked.wanted + asked.wanted / 3, op.order);
-  using enum core::interval_parameters::position;
-  core::interval_parameters parameters = core::default_interval_parameters();
+  using enum interval_parameters::position;
+  interval_parameters parameters = default_interval_parameters();
   parameters[messages] = parameters[convergence_test] = 0;
   parameters[contour_points] = 16;
   return by_contour(op, asked,
@@ -95,7 +94,7 @@ outcome general_by_contour(linear_operator<T>& op, const pencil<T>& matrices, co
                      .vectors = 100,
                      .counted = &matrices,
                      .accepted = {target, target + target / 2}},
-                    2, core::default_interval_parameters());
+                    2, default_interval_parameters());
 }
 
 // Makes A ready for a method: its products, and for the interval method its triangle.

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "common/core/interval_solvers.h"
-#include "common/eigen/triangle.h"
 #include "src/eigen/chebyshev.h"
+#include "src/eigen/interval_solvers.h"
+#include "src/eigen/triangle.h"
 
 namespace ozr::eigen {
 
@@ -42,24 +42,24 @@ std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end 
 // wanted end of what was found. Writes the request's arrays only when it succeeds.
 template <class T, class Solve>
 outcome search_interval(const request<T>& asked, std::int64_t order, const estimated_interval& estimated,
-                        std::int64_t subspace, core::interval_parameters parameters, const Solve& solve) {
-  using enum core::interval_parameters::position;
+                        std::int64_t subspace, interval_parameters parameters, const Solve& solve) {
+  using enum interval_parameters::position;
   parameters[double_tolerance] = parameters[single_tolerance] = asked.with.tolerance_exponent;
   parameters[round_limit] = asked.with.iteration_limit;
   for (subspace = std::min(subspace, order);; subspace = std::min(2 * subspace, order)) {
     const workspace<T> values(subspace), vectors(subspace * order), residuals(subspace);
     if (!values || !vectors || !residuals) return status::no_memory;
-    core::interval_search<T> search = {.parameters = parameters,
-                                       .low = static_cast<T>(estimated.wanted.low),
-                                       .high = static_cast<T>(estimated.wanted.high),
-                                       .subspace = subspace,
-                                       .values = values.data(),
-                                       .vectors = vectors.data(),
-                                       .residuals = residuals.data(),
-                                       .found = asked.wanted};
+    interval_search<T> search = {.parameters = parameters,
+                                 .low = static_cast<T>(estimated.wanted.low),
+                                 .high = static_cast<T>(estimated.wanted.high),
+                                 .subspace = subspace,
+                                 .values = values.data(),
+                                 .vectors = vectors.data(),
+                                 .residuals = residuals.data(),
+                                 .found = asked.wanted};
     solve(search);
-    if (search.answer == core::interval_answer::subspace_too_small && subspace < order) continue;
-    if (search.answer != core::interval_answer::success) return status::failed;
+    if (search.answer == interval_answer::subspace_too_small && subspace < order) continue;
+    if (search.answer != interval_answer::success) return status::failed;
 
     const std::int64_t count = std::min(search.found, asked.wanted);
     const std::int64_t first = asked.end == spectrum_end::largest ? search.found - count : 0;

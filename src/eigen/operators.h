@@ -10,6 +10,7 @@
 #include "common/workspace.h"
 #include "src/eigen/linear_operator.h"
 #include "src/sparse/call.h"
+#include "src/sparse/optimize.h"
 #include "src/sparse/products.h"
 
 namespace ozr::eigen {
@@ -45,7 +46,7 @@ struct described_matrix {
         core::announce_mm(handle, op, codes, layout, expected_columns, expected_calls);
       }
     }
-    return status{core::optimize(handle)};
+    return sparse::optimize<I>(handle);
   }
 
   // y := op(A) x

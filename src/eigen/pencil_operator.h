@@ -2,7 +2,7 @@
 // definite.
 #pragma once
 
-#include "common/eigen/direct_factor.h"
+#include "src/eigen/direct_factor.h"
 #include "src/eigen/operators.h"
 
 namespace ozr::eigen {

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <numeric>
 
-#include "common/eigen/dense.h"
+#include "src/eigen/dense.h"
 #include "src/eigen/krylov.h"
 
 namespace ozr::eigen {

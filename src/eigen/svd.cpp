@@ -66,24 +66,23 @@ class polynomial_filter {
 // Serves the core's solver until it is done. Its requests concern whole blocks, which are row-major. False
 // when one can't be met.
 template <class T>
-bool serve_requests(linear_operator<T>& op, const polynomial_filter<T>& filter,
-                    core::interval_search<T>& search) {
+bool serve_requests(linear_operator<T>& op, const polynomial_filter<T>& filter, interval_search<T>& search) {
   const std::int64_t n = op.order, m = search.subspace;
   const workspace<T> work(n * m), projected(2 * m * m), filter_values(m);
   const workspace<std::complex<T>> complex_work(n * m);
   if (!work || !projected || !filter_values || !complex_work) return false;
-  core::filter_state<T> state = {.shift = {},
-                                 .work = work.data(),
-                                 .complex_work = complex_work.data(),
-                                 .projected = {&projected[0], &projected[m * m]},
-                                 .filter_values = filter_values.data()};
+  filter_state<T> state = {.shift = {},
+                           .work = work.data(),
+                           .complex_work = complex_work.data(),
+                           .projected = {&projected[0], &projected[m * m]},
+                           .filter_values = filter_values.data()};
   T* const x = search.vectors;
   std::fill_n(x, n * m, T{0});
   search.found = m;
   for (;;) {
-    core::search_by_filter(n, state, search);
+    search_by_filter(n, state, search);
     switch (state.request) {
-      using enum core::filter_request;
+      using enum filter_request;
       case multiply:
         if (op.apply(x, work.data(), m) != status::success) return false;
         break;
@@ -101,7 +100,7 @@ bool serve_requests(linear_operator<T>& op, const polynomial_filter<T>& filter,
       case solve:
         break;
       case done:
-        if (search.answer == core::interval_answer::success) core::transpose_copy(m, n, work.data(), m, x, n);
+        if (search.answer == interval_answer::success) core::transpose_copy(m, n, work.data(), m, x, n);
         return true;
       default:
         return false;
@@ -123,15 +122,15 @@ outcome by_filter(linear_operator<T>& op, const request<T>& asked) {
   const polynomial_filter<T> filter(*estimated, terms == 0 ? 1024 : std::max<std::int64_t>(terms, 2));
   if (!filter) return status::failed;
 
-  using enum core::interval_parameters::position;
-  core::interval_parameters parameters;
+  using enum interval_parameters::position;
+  interval_parameters parameters;
   parameters[contour_points] = 8;
   parameters[polynomial_mode] = parameters[filter_by_caller] = 1;
   parameters[absolute_residuals] = asked.with.absolute;
   return search_interval(asked, op.order, *estimated, asked.wanted + asked.wanted / 2, parameters,
-                         [&](core::interval_search<T>& search) {
+                         [&](interval_search<T>& search) {
                            if (!serve_requests(op, filter, search))
-                             search.answer = core::interval_answer::no_memory;
+                             search.answer = interval_answer::no_memory;
                          });
 }
 

@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 #include <link.h>
 
-#include <algorithm>
 #include <atomic>
 #include <climits>
 #include <cstdint>
@@ -14,7 +13,6 @@
 #include <span>
 
 #include "platform/os/forks.h"
-#include "src/runtime/unload.h"
 
 namespace {
 
@@ -24,10 +22,6 @@ struct late_library {
   const char* const* names;
   std::atomic<void*>* found;  // addresses that were looked up ahead of their first call
   std::atomic<void*>* slots;
-};
-struct own_entry {
-  const char* name;
-  void* address;
 };
 
 // A library's file, and the folders in which it may stand, relative to this library's. The system's search
@@ -84,40 +78,16 @@ void* open(const companion& library) {
 extern "C" {
 
 extern late_library ozr_late_core, ozr_late_scheduler;
-extern const own_entry ozr_own_entries[], ozr_own_entries_end[];
 bool ozr_late_wide_vectors = __builtin_cpu_supports("avx512f");
 
-// The layer's own entry point of this name, or null. The core's front doors find the layer's steps through
-// it.
-static void* own_entry_of(const char* name) {
-  const own_entry* found = std::lower_bound(
-      ozr_own_entries, ozr_own_entries_end, name,
-      [](const own_entry& entry, const char* text) { return std::strcmp(entry.name, text) < 0; });
-  return found != ozr_own_entries_end && std::strcmp(found->name, name) == 0 ? found->address : nullptr;
-}
-
 // Several threads may bind a library or a function at once: all find the same address.
-static void* bind_core() {
-  void* handle = core_handle.load(std::memory_order_acquire);
-  if (handle) return handle;
-  handle = open(core);
-  using look_up = void* (*)(const char*);
-  using receiver = look_up (*)(look_up);
-  void* hand_over = dlsym(handle, "ozr_serv_set_layer_lookup");
-  if (hand_over) reinterpret_cast<receiver>(hand_over)(own_entry_of);
-  void* unbound = nullptr;
-  if (core_handle.compare_exchange_strong(unbound, handle, std::memory_order_acq_rel) && hand_over) {
-    // The core stays loaded when this library goes: callers may still hold its memory.
-    ozr::at_unload([](void* hand_over) { reinterpret_cast<receiver>(hand_over)(nullptr); }, hand_over);
-  }
+static void* bind(const companion& library, std::atomic<void*>& bound) {
+  void* handle = bound.load(std::memory_order_acquire);
+  if (!handle) bound.store(handle = open(library), std::memory_order_release);
   return handle;
 }
-
-static void* bind_scheduler() {
-  void* handle = scheduler_handle.load(std::memory_order_acquire);
-  if (!handle) scheduler_handle.store(handle = open(scheduler), std::memory_order_release);
-  return handle;
-}
+static void* bind_core() { return bind(core, core_handle); }
+static void* bind_scheduler() { return bind(scheduler, scheduler_handle); }
 
 static void find_all(const late_library& library, void* handle) {
   for (std::uint64_t number = 0; number < library.count; ++number)

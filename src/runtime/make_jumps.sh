@@ -7,8 +7,8 @@
 # function up and stores its address. The jump has two labels: the hidden core_NAME, by which the layer's own sources
 # call it, and the exported NAME, which forwards the caller. NAME is weak: a driver of that name takes its place.
 # Aliases of the export list are jumps to their target. Functions of the scheduler have hidden names only, and so have
-# the core's kernels for sparse matrices, whose routines all stand in the layer, and the function by which the layer
-# introduces itself.
+# the core's kernels for sparse matrices, whose routines all stand in the layer, and its services for the layer alone,
+# ozr_core_*.
 set -eu
 exports=$1 core=$2 scheduler=$3 output=$4
 
@@ -19,7 +19,7 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
   functions "$core" "__ozr_" | sed 's/^/core /'
   functions "$scheduler" "wvt_" | sed 's/^/scheduler /'
   # A merge of two branches may leave a line twice.
-  awk '($2 == "alias" || $2 == "implemented") && !seen[$1]++ { print $2, $1, $3 }' "$exports" | LC_ALL=C sort -k2,2
+  awk '$2 == "alias" && !seen[$1]++ { print $2, $1, $3 }' "$exports" | LC_ALL=C sort -k2,2
 } | awk '
   function jump(library, name,    number, mark) {
     number = count[library]++
@@ -31,9 +31,9 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
     texts[library] = texts[library] mark "_name: .string \"" name "\"\n"
   }
   BEGIN { print "\t.text" }
-  function is_kernel(name) { return name ~ /^ozr_sparse_._.*_rows_i[48]$/ || (name ~ /^ozr_spblas_/ && name !~ /_ozr_/) }
+  function is_kernel(name) { return name ~ /^ozr_core_/ || name ~ /^ozr_sparse_._.*_rows_i[48]$/ || (name ~ /^ozr_spblas_/ && name !~ /_ozr_/) }
   $1 == "core" {
-    if (!is_kernel($2) && $2 != "ozr_serv_set_layer_lookup") printf "\t.weak %s\n\t.type %s, @function\n%s:\n", $2, $2, $2
+    if (!is_kernel($2)) printf "\t.weak %s\n\t.type %s, @function\n%s:\n", $2, $2, $2
     printf "\t.globl core_%s\n\t.hidden core_%s\ncore_%s:\n", $2, $2, $2
     jump("core", $2)
   }
@@ -43,10 +43,7 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
   }
   $1 == "alias" {
     printf "\t.weak %s\n\t.type %s, @function\n%s:\n\tjmp %s\n", $2, $2, $2, $3
-    entry[++entries] = $2
-    body[$2] = $3
   }
-  $1 == "implemented" { body[entry[++entries] = $2] = $2 }
   END {
     for (library in count) {
       printf "%s.L%s_bind:\n\tleaq ozr_late_%s(%%rip), %%r11\n\tjmp ozr_late_binder\n", lazy[library], library, library
@@ -58,15 +55,6 @@ functions() { nm -D --defined-only "$1" | awk -v prefix="$2" '$2 ~ /[TW]/ && ind
       printf "\t.bss\n\t.balign 8\n.L%s_found: .zero %d\n", library, 8 * count[library]
       printf "\t.section .rodata\n%s\t.text\n", texts[library]
     }
-    # The names that the layer implements, in byte order, for the look-up that it hands to the core. Aliases of core
-    # functions are left out.
-    printf "\t.section .data.rel.ro,\"aw\"\n\t.balign 8\n"
-    printf "\t.globl ozr_own_entries, ozr_own_entries_end\n\t.hidden ozr_own_entries, ozr_own_entries_end\n"
-    print "ozr_own_entries:"
-    for (i = 1; i <= entries; i++)
-      if (body[entry[i]] in body) printf "\t.weak %s\n\t.quad .Lown%d, %s\n", body[entry[i]], i, body[entry[i]]
-    print "ozr_own_entries_end:\n\t.section .rodata"
-    for (i = 1; i <= entries; i++) printf ".Lown%d: .string \"%s\"\n", i, entry[i]
     print "\t.section .note.GNU-stack,\"\",@progbits"
   }' > "$output.new"
 

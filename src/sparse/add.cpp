@@ -1,38 +1,14 @@
 // The sum of two sparse matrices as a new handle.
-#include "common/core/sparse_handles.h"
 #include "common/element.h"
 #include "common/sparse/pairs.h"
 #include "src/sparse/call.h"
+#include "src/sparse/new_handle.h"
 #include "src/sparse/order.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
 
 namespace ozr::sparse {
 namespace {
-
-// Makes a handle in the form of B that takes over the arrays. When that fails, they stay where they are.
-template <class T, class I, class Handle>
-status make_result(const Handle& b, std::int32_t base, bool blocks_by_columns, bool sorted,
-                   line_arrays<I, T>& arrays, Handle** result) {
-  // The core makes it empty: it would go through all indices, to see that they are valid.
-  I* const none = nullptr;
-  T* const no_values = nullptr;
-  const bool has_blocks = b.format == storage_format::bsr;
-  const std::int32_t layout = blocks_by_columns ? OZR_SPARSE_COLUMN_MAJOR : OZR_SPARSE_ROW_MAJOR;
-  Handle* made = nullptr;
-  const int created = has_blocks ? core::create_bsr(&made, base, layout, I{0}, I{0}, b.storage->block_size,
-                                                    none, none, none, no_values)
-                                 : core::create_csr(&made, base, I{0}, I{0}, none, none, none, no_values);
-  if (created != OZR_SPARSE_SUCCESS) return status{created};
-  storage<I>& own = *made->storage;
-  made->rows = own.rows = b.rows;
-  made->columns = own.columns = b.columns;
-  own.nnz = arrays.row_start[b.rows] - static_cast<I>(base);
-  own.sorted = sorted;
-  install_arrays(own, arrays);
-  *result = made;
-  return status::success;
-}
 
 // alpha op(A) + B
 template <class T, class I, class Handle>
@@ -66,10 +42,10 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
                      core::run(sparse_sum<T, I>{a, b, sorted, alpha, c}, rows.begin, rows.end);
                    });
   if (added != status::success) return added;
-  const status made = make_result(*b_matrix, static_cast<std::int32_t>(base),
-                                  a.blocks_by_columns && b.blocks_by_columns, sorted, arrays, result);
-  if (made == status::success) inherit_settings<I>(*a_matrix, **result);
-  return made;
+  return make_result(*a_matrix,
+                     {format, static_cast<std::int32_t>(base), b_matrix->rows, b_matrix->columns,
+                      b_matrix->storage->block_size, a.blocks_by_columns && b.blocks_by_columns, sorted},
+                     arrays, result);
 }
 
 }  // namespace

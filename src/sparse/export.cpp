@@ -1,5 +1,7 @@
 // The CSR arrays of a matrix, its transpose or its conjugate transpose. CSR and CSC handles show arrays of
 // their own, which they make on the first call and keep; of BSR and COO matrices the caller gets new arrays.
+#include "src/sparse/export.h"
+
 #include "common/element.h"
 #include "ozr/sparse.h"
 #include "src/sparse/convert.h"
@@ -106,6 +108,8 @@ status build_arrays(const handle<I>& matrix, operation op, csr_arrays<I, T>& res
   return status::success;
 }
 
+}  // namespace
+
 template <class T, class I>
 status export_csr(handle<I>* matrix, operation op, I* rows, I* columns, I** row_start, I** col_index,
                   T** values, I* is_view) {
@@ -138,7 +142,10 @@ status export_csr(handle<I>* matrix, operation op, I* rows, I* columns, I** row_
   return status::success;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(p, T, w, I) \
+  template status export_csr(handle<I>*, operation, I*, I*, I**, I**, T**, I*);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
+
 }  // namespace ozr::sparse
 
 #define OZR_EXPORT(p, T, w, I)                                                                             \

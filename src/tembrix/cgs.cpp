@@ -7,8 +7,8 @@
 #include <cstdint>
 
 #include "common/core/blas.h"
-#include "common/core/preconditioner.h"
 #include "common/tembrix/scalars.h"
+#include "src/tembrix/preconditioner.h"
 #include "src/tembrix/products.h"
 
 namespace ozr::tembrix {
@@ -152,7 +152,7 @@ void iterate(const solver_matrix<std::complex<R>, Int>& matrix, Int columns, std
     }
     const R line[] = {static_cast<R>(iteration), measure};
     const Int count = 2, message_level = static_cast<Int>(words.message_level);
-    core::preconditioner<Int, R>::report("(' cgs-iteration:',f3.0,e12.3)", &count, line, &message_level, 30);
+    preconditioner<Int, R>::report("(' cgs-iteration:',f3.0,e12.3)", &count, line, &message_level, 30);
     if (tolerance > measure) {
       if (copies_solution) std::copy_n(x, values, shadow);
       return;
@@ -177,22 +177,22 @@ constexpr int tolerance_word = 12;
                                const R* shadow, Int* status, Int* iteration, cgs_scalars<R>* scalars) { \
     cgs_steps<R, Int>{*columns, *n, r, x, q, p, v, shadow, *status, *iteration, scalars}.step();        \
   }
-#define OZR_EXPORT(mark, Int, R)                                                                         \
-  OZR_EXPORT_STEP(ozr_pds_##mark##cgs_i, start, Int, R)                                                  \
-  OZR_EXPORT_STEP(ozr_pds_##mark##cgs_a, new_direction, Int, R)                                          \
-  OZR_EXPORT_STEP(ozr_pds_##mark##cgs_b, advance, Int, R)                                                \
-  extern "C" OZR_API void ozr_pds_##mark##c_pre_cgs_tembrix(                                             \
-      const Int* n, const Int* columns, const std::complex<R>* a, const Int* ia, const Int* ja,          \
-      std::complex<R>* shadow, std::complex<R>* x, OZR_FACTOR_ARRAYS(OZR_UNREAD_PARAMETER), Int* status, \
-      solver_words* words, const double* reals, void* partial, R* work, const Int* work_length,          \
-      Int* iteration, const Int* copy, OZR_CROSSING_ARRAYS(OZR_UNREAD_PARAMETER)) {                      \
-    iterate<R, Int>({words->matrix_type, *n, ia, ja, a}, *columns, shadow, x, *status, *words,           \
-                    static_cast<R>(reals[tolerance_word]), work, *work_length, *iteration, *copy != 0,   \
-                    [&](void* v, void* y) {                                                              \
-                      core::preconditioner<Int, R>::solve(                                               \
-                          columns, v, y, OZR_FACTOR_ARRAYS(OZR_UNREAD_ARGUMENT), reals, words, partial,  \
-                          OZR_CROSSING_ARRAYS(OZR_UNREAD_ARGUMENT), 1024);                               \
-                    });                                                                                  \
+#define OZR_EXPORT(mark, Int, R)                                                                           \
+  OZR_EXPORT_STEP(ozr_pds_##mark##cgs_i, start, Int, R)                                                    \
+  OZR_EXPORT_STEP(ozr_pds_##mark##cgs_a, new_direction, Int, R)                                            \
+  OZR_EXPORT_STEP(ozr_pds_##mark##cgs_b, advance, Int, R)                                                  \
+  extern "C" OZR_API void ozr_pds_##mark##c_pre_cgs_tembrix(                                               \
+      const Int* n, const Int* columns, const std::complex<R>* a, const Int* ia, const Int* ja,            \
+      std::complex<R>* shadow, std::complex<R>* x, OZR_FACTOR_ARRAYS(OZR_UNREAD_PARAMETER), Int* status,   \
+      solver_words* words, const double* reals, void* partial, R* work, const Int* work_length,            \
+      Int* iteration, const Int* copy, OZR_CROSSING_ARRAYS(OZR_UNREAD_PARAMETER)) {                        \
+    iterate<R, Int>({words->matrix_type, *n, ia, ja, a}, *columns, shadow, x, *status, *words,             \
+                    static_cast<R>(reals[tolerance_word]), work, *work_length, *iteration, *copy != 0,     \
+                    [&](void* v, void* y) {                                                                \
+                      preconditioner<Int, R>::solve(columns, v, y, OZR_FACTOR_ARRAYS(OZR_UNREAD_ARGUMENT), \
+                                                    reals, words, partial,                                 \
+                                                    OZR_CROSSING_ARRAYS(OZR_UNREAD_ARGUMENT), 1024);       \
+                    });                                                                                    \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 

@@ -10,11 +10,9 @@
 #include "ozr/types.h"
 #include "platform/wvt/wvt.h"
 #include "src/runtime/budget.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record_steps.h"
 
 namespace ozr::tembrix {
-namespace {
-
 template <class Int>
 std::int32_t count_columns(const record_ranks<Int>& ranks) {
   const pds_factor_record<Int>& record = ranks.record;
@@ -38,6 +36,8 @@ std::int32_t count_columns(const record_ranks<Int>& ranks) {
   if (n > 0) ++counts[0];
   return 0;
 }
+
+namespace {
 
 template <class Int>
 void count_on_all_cores(const ordered_graph<Int>& ordered, std::int64_t& total, Int* row_counts,
@@ -75,6 +75,7 @@ std::int64_t count_factor(const ordered_graph<Int>& ordered, std::int64_t cores,
 
 #define OZR_EXPORT_COUNTS(w, Int)                                                                          \
   template std::int64_t count_factor(const ordered_graph<Int>&, std::int64_t, Int*, Int*);                 \
+  template std::int32_t count_columns(const record_ranks<Int>&);                                           \
   extern "C" OZR_API void ozr_pds_##w##lnnt_tembrix(                                                       \
       const Int* n, const Int* row_start, const Int* neighbours, const Int* perm, const Int* iperm,        \
       const Int* parent, int64_t* total, Int* row_counts, Int* column_counts, const void*, Int* error) {   \

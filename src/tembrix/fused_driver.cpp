@@ -8,11 +8,11 @@
 #include <cstring>
 
 #include "common/core/clock.h"
-#include "common/core/fused_kernels.h"
 #include "ozr/service.h"
 #include "ozr/tembrix.h"
 #include "src/runtime/budget.h"
 #include "src/tembrix/changed_values.h"
+#include "src/tembrix/fused_kernels.h"
 #include "src/tembrix/level_walk.h"
 #include "src/tembrix/right_hand_sides.h"
 
@@ -88,7 +88,7 @@ template <class T, class Int>
 class fused_passes {
  public:
   fused_passes(const fused_arguments<Int>& given, const fused_variant& variant,
-               const core::fused_kernels<Int>& kernels, bool one_level, std::int64_t columns, void* scratch)
+               const fused_kernels<Int>& kernels, bool one_level, std::int64_t columns, void* scratch)
       : given_(given),
         record_(*given.handle->solver),
         variant_(variant),
@@ -114,7 +114,7 @@ class fused_passes {
 
     statistics totals;
     const auto run = [&](supernode_range of, std::int64_t member, std::int64_t team, Int pass) {
-      const auto call = [&](core::fused_factor_kernel<Int>* kernel, std::int64_t first, std::int64_t last) {
+      const auto call = [&](fused_factor_kernel<Int>* kernel, std::int64_t first, std::int64_t last) {
         kernel(member, by_list, team, walk_.first_top_row(), first, last, walk_.levels(), pass, work,
                work + std::int64_t{record_.member_vector_count} * record_.n, record_.kernel_scratch->data,
                spill_of(member), kernel_word, work_.member(member).values, given_.ia, given_.ja, given_.a,
@@ -221,7 +221,7 @@ class fused_passes {
   const fused_arguments<Int>& given_;
   pds_solver_record<Int>& record_;
   const fused_variant& variant_;
-  const core::fused_kernels<Int>& kernels_;
+  const fused_kernels<Int>& kernels_;
   level_walk<Int> walk_;
   work_buffer<T, Int> work_;
   vectors<T> x_;
@@ -253,13 +253,12 @@ Int factorise_and_solve(int number, fused_mode mode, const fused_arguments<Int>&
     return *given.error = fused_without_memory;
   select_matrix(record, given);
   record.current_phase = *given.phase;
-  if (factorises ? !core::provide(record, core::fused_data::factor) ||
-                       !core::provide(record, core::fused_data::kernels)
+  if (factorises ? !provide(record, fused_data::factor) || !provide(record, fused_data::kernels)
                  : !holds_factor(lower, variant.form))
     return *given.error = fused_without_memory;
 
   const fused_passes<T, Int> passes(
-      given, variant, core::fused_kernels_for(record, number, mode.several, record.n >= large_order),
+      given, variant, fused_kernels_for(record, number, mode.several, record.n >= large_order),
       mode.sequential && variant.has_one_level_twin(), columns,
       mode.several ? static_cast<void*>(scratch.data()) : record.kernel_scratch->data);
   if (runs.solve.forward) passes.gather(variant.sides);
@@ -318,9 +317,8 @@ void solve_with_fused_factor(bool sequential, const fused_arguments<Int>& given)
   }
 
   const fused_sides sides = transposes(variant.op) ? fused_sides::exchanged : fused_sides::plain;
-  const fused_passes<T, Int> passes(given, variant,
-                                    core::fused_kernels_for(record, number, true, !sequential), true, columns,
-                                    scratch.data());
+  const fused_passes<T, Int> passes(given, variant, fused_kernels_for(record, number, true, !sequential),
+                                    true, columns, scratch.data());
   passes.gather(sides);
   passes.forward(0);
   passes.solve_diagonal();

@@ -1,4 +1,4 @@
-// The fused drivers as the refinement calls them.
+// The fused drivers as the layer calls them.
 #pragma once
 
 #include "common/tembrix/fused_arguments.h"
@@ -19,5 +19,9 @@ Int factorise_and_solve(int variant, fused_mode mode, const fused_arguments<Int>
 // the control array ask for.
 template <class T, class Int>
 void solve_with_fused_factor(bool sequential, const fused_arguments<Int>& given);
+
+// Refines x by as many steps as the control array allows.
+template <class T, class Int>
+void refine_with_fused_factor(fused_mode mode, const fused_arguments<Int>& given);
 
 }  // namespace ozr::tembrix

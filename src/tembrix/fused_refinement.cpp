@@ -27,8 +27,10 @@ double norm_of(const T* values, std::int64_t count) {
   return std::sqrt(squares);
 }
 
+}  // namespace
+
 template <class T, class Int>
-void refine(fused_mode mode, const fused_arguments<Int>& given) {
+void refine_with_fused_factor(fused_mode mode, const fused_arguments<Int>& given) {
   pds_solver_record<Int>& record = *given.handle->solver;
   const Int limit = given.control[control::refinement_limit];
   Int& steps = given.control[control::refinement_steps];
@@ -77,16 +79,15 @@ void refine(fused_mode mode, const fused_arguments<Int>& given) {
   }
 }
 
-}  // namespace
-
-#define OZR_EXPORT_REFINEMENT(name, Int, T, sequential, several)  \
-  extern "C" OZR_API void name(OZR_FUSED_PARAMETERS(Int)) {       \
-    refine<T, Int>({sequential, several}, {OZR_FUSED_ARGUMENTS}); \
+#define OZR_EXPORT_REFINEMENT(name, Int, T, sequential, several)                    \
+  extern "C" OZR_API void name(OZR_FUSED_PARAMETERS(Int)) {                         \
+    refine_with_fused_factor<T, Int>({sequential, several}, {OZR_FUSED_ARGUMENTS}); \
   }
-#define OZR_EXPORT_FIELD(w, Int, field, T)                                           \
-  OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_par_##field, Int, T, false, false)     \
-  OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_seq_##field, Int, T, true, false)      \
-  OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_par_nrhs_##field, Int, T, false, true) \
+#define OZR_EXPORT_FIELD(w, Int, field, T)                                            \
+  template void refine_with_fused_factor<T>(fused_mode, const fused_arguments<Int>&); \
+  OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_par_##field, Int, T, false, false)      \
+  OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_seq_##field, Int, T, true, false)       \
+  OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_par_nrhs_##field, Int, T, false, true)  \
   OZR_EXPORT_REFINEMENT(ozr_pds_##w##iter_ref_seq_nrhs_##field, Int, T, true, true)
 #define OZR_EXPORT(w, Int) \
   OZR_EXPORT_FIELD(w, Int, real, double) OZR_EXPORT_FIELD(w, Int, cmplx, std::complex<double>)

@@ -13,7 +13,7 @@
 #include "common/tembrix/row_lists.h"
 #include "ozr/types.h"
 #include "src/tembrix/full_rows.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record_steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -103,6 +103,8 @@ std::int32_t merge_with_input(const record_ranks<Int>& ranks, const record_rows<
   return 0;
 }
 
+}  // namespace
+
 template <class Int>
 std::int64_t make_graph(const record_ranks<Int>& ranks, core::record_allocator<Int> allocate) {
   pds_factor_record<Int>& record = ranks.record;
@@ -175,7 +177,10 @@ std::int32_t make_full_pattern(const record_ranks<Int>& ranks) {
   return 0;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(w, Int)                                                            \
+  template std::int64_t make_graph(const record_ranks<Int>&, core::record_allocator<Int>); \
+  template std::int32_t make_full_pattern(const record_ranks<Int>&);
+OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
 #define OZR_EXPORT_STEPS(prefix, how, Int, R)                                                       \
   extern "C" OZR_API int32_t prefix##create_pattern_for_metis_omp(pds_factor_record<Int>* record) { \

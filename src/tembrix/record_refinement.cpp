@@ -10,12 +10,11 @@
 #include <cstdint>
 #include <functional>
 
-#include "common/core/record_data.h"
 #include "common/tembrix/record_rows.h"
 #include "common/tembrix/sweeps.h"
 #include "ozr/types.h"
 #include "src/spblas/csr.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record_steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -88,8 +87,10 @@ struct held_rows {
   }
 };
 
+}  // namespace
+
 template <class T, class Int>
-std::int64_t refine(const record_ranks<Int>& ranks, record_step<Int> solve) {
+std::int64_t refine_record(const record_ranks<Int>& ranks) {
   pds_factor_record<Int>& record = ranks.record;
   const record_rows<Int> rows = rows_of(record);
   const std::int64_t n = rows.n, columns = std::max<Int>(record.nrhs, 0), values = n * columns;
@@ -128,7 +129,7 @@ std::int64_t refine(const record_ranks<Int>& ranks, record_step<Int> solve) {
     ranks.sum_to(0, r.values, values);
 
     const slot_guard lent(record, r.values, correction.data());
-    if ((status = ranks.agree(solve(&record))) != 0) continue;
+    if ((status = ranks.agree(solve_record<T>(ranks))) != 0) continue;
     if (!x_on_root) ranks.broadcast(correction.data(), values);
     x.beside({correction.data(), n, columns}, [](T& own, T change) { own -= change; });
     ++steps;
@@ -137,13 +138,12 @@ std::int64_t refine(const record_ranks<Int>& ranks, record_step<Int> solve) {
   return status == 0 || ranks.is_distributed ? status : step_status::no_memory;
 }
 
-}  // namespace
-
-#define OZR_EXPORT_STEP(name, how, Int, T)                                                           \
-  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) {                                  \
-    return run_step(record, reach::how, refine<T, Int>, core::record_solvers<Int, real_of<T>>::how); \
+#define OZR_EXPORT_STEP(name, how, Int, T)                          \
+  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) { \
+    return run_step(record, reach::how, refine_record<T, Int>);     \
   }
 #define OZR_EXPORT(b, field, Int, T)                                    \
+  template std::int64_t refine_record<T>(const record_ranks<Int>&);     \
   OZR_EXPORT_STEP(ozr_pds_##b##pds_refinement_##field, in_core, Int, T) \
   OZR_EXPORT_STEP(ozr_cpds_##b##refinement_##field, distributed, Int, T)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)

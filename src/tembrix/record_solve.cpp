@@ -11,9 +11,10 @@
 #include "common/core/rank_kernels.h"
 #include "common/tembrix/one_based_ranges.h"
 #include "common/tembrix/record_rows.h"
+#include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record_steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -104,27 +105,49 @@ class record_solve {
   Int status_ = 0;
 };
 
+}  // namespace
+
 // Only the distributed solve of one column tells failures apart.
 template <class T, class Int>
-std::int64_t solve(const record_ranks<Int>& ranks, const core::sweep_kernels<Int>* kernels,
-                   bool all_columns) {
-  const std::int64_t status =
-      record_solve<T, Int>(ranks, *kernels, all_columns ? ranks.record.nrhs : 1).run();
+std::int64_t substitute(const record_ranks<Int>& ranks, bool all_columns) {
+  using one_process = core::record_kernels<T, Int>;
+  using several = core::rank_kernels<T, Int>;
+  const core::sweep_kernels<Int>& kernels =
+      ranks.is_distributed ? (all_columns ? several::all_columns : several::one_column)
+                           : (all_columns ? one_process::all_columns : one_process::one_column);
+  const std::int64_t status = record_solve<T, Int>(ranks, kernels, all_columns ? ranks.record.nrhs : 1).run();
   return status == 0 || (ranks.is_distributed && !all_columns) ? status : step_status::no_memory;
 }
 
-}  // namespace
+template <class T, class Int>
+std::int64_t solve_record(const record_ranks<Int>& ranks) {
+  if (const std::int64_t status = permute_in<T>(ranks)) return status;
+  if (const std::int64_t status = substitute<T>(ranks, ranks.record.nrhs != 1)) return status;
+  return permute_out<T>(ranks);
+}
 
-#define OZR_EXPORT_DRIVERS(prefix, how, kernels, field, Int, T)                                    \
+#define OZR_EXPORT_DRIVERS(prefix, how, field, Int, T)                                             \
   extern "C" OZR_API int32_t prefix##slv_omp_driver_##field(pds_factor_record<Int>* record) {      \
-    return run_step(record, reach::how, solve<T, Int>, &core::kernels<T, Int>::one_column, false); \
+    return run_step(record, reach::how, substitute<T, Int>, false);                                \
   }                                                                                                \
   extern "C" OZR_API int32_t prefix##slv_omp_driver_nrhs_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, solve<T, Int>, &core::kernels<T, Int>::all_columns, true); \
+    return run_step(record, reach::how, substitute<T, Int>, true);                                 \
   }
-#define OZR_EXPORT(b, field, Int, T)                                            \
-  OZR_EXPORT_DRIVERS(ozr_pds_##b##pds_, in_core, record_kernels, field, Int, T) \
-  OZR_EXPORT_DRIVERS(ozr_cpds_##b, distributed, rank_kernels, field, Int, T)
+#define OZR_EXPORT(b, field, Int, T)                               \
+  template std::int64_t solve_record<T>(const record_ranks<Int>&); \
+  OZR_EXPORT_DRIVERS(ozr_pds_##b##pds_, in_core, field, Int, T)    \
+  OZR_EXPORT_DRIVERS(ozr_cpds_##b, distributed, field, Int, T)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
+
+#define OZR_EXPORT_SOLVE(name, how, Int, R)                                                  \
+  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) {                          \
+    const bool is_complex = has_complex_values(record->matrix_type);                         \
+    return run_step(record, reach::how,                                                      \
+                    is_complex ? solve_record<std::complex<R>, Int> : solve_record<R, Int>); \
+  }
+#define OZR_EXPORT_SOLVES(b, Int, R)                          \
+  OZR_EXPORT_SOLVE(ozr_pds_##b##pds_solving, in_core, Int, R) \
+  OZR_EXPORT_SOLVE(ozr_cpds_##b##solving, distributed, Int, R)
+OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT_SOLVES)
 
 }  // namespace ozr::tembrix

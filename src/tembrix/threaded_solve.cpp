@@ -1,29 +1,17 @@
-// The solve as the core's front door calls it: plan, gather, run a schedule, scatter. All memory is had
+// Plan, gather, run a schedule, scatter. All memory is had
 // before the gather, so a failure leaves both vectors alone. The columns cross in the same shares on both
 // ways.
+#include "src/tembrix/threaded_solve.h"
+
 #include <algorithm>
-#include <cstdint>
 #include <numeric>
 
-#include "common/tembrix/builds.h"
-#include "ozr/types.h"
 #include "src/runtime/parallel.h"
 #include "src/tembrix/right_hand_sides.h"
 #include "src/tembrix/solve_plan.h"
 
 namespace ozr::tembrix {
 namespace {
-
-template <class Int>
-struct solve_arguments {
-  std::int64_t columns;
-  void *rhs, *user_rhs, *scatter_work;
-  const Int *perm, *callers_block_start, *match_perm, *column_supernode, *subtree_map;
-  const void* scaling;
-  factor_shape<Int> shape;
-  const void *lower, *upper;
-  const Int *row_pivots, *col_pivots;
-};
 
 // The caller's scalar row at each position, from 1.
 template <class Int>
@@ -38,9 +26,11 @@ workspace<Int> scalar_row_map(const solve_arguments<Int>& given, std::int64_t bl
   return map;
 }
 
-// False when it fails.
+}  // namespace
+
 template <class T, class Int>
-bool solve(const solve_arguments<Int>& given, const solver_words& words, const pds_partial_solve& partial) {
+bool solve_on_threads(const solve_arguments<Int>& given, const solver_words& words,
+                      const pds_partial_solve& partial) {
   const solve_plan planned = plan(words, partial, given.columns, given.column_supernode, given.subtree_map);
   if (!planned.is_possible) return false;
   const block_rows& rows = given.shape.rows;
@@ -91,6 +81,8 @@ bool solve(const solve_arguments<Int>& given, const solver_words& words, const p
   return status == 0;
 }
 
+namespace {
+
 template <class R, class Int>
 void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_partial_solve& partial,
                     const std::int64_t* vbsr_lower_pointer, const std::int64_t* vbsr_point_start) {
@@ -98,9 +90,9 @@ void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_p
   given.shape.rows =
       words.vbsr == 1 ? block_rows::variable(vbsr_point_start) : block_rows::uniform(words.components);
   if (words.vbsr == 1) given.shape.lower_pointer = vbsr_lower_pointer;
-  const bool solved =
-      given.columns < 1 ||
-      (words.value_kind == 1 ? solve<R, Int> : solve<std::complex<R>, Int>)(given, words, partial);
+  const bool solved = given.columns < 1 ||
+                      (words.value_kind == 1 ? solve_on_threads<R, Int>
+                                             : solve_on_threads<std::complex<R>, Int>)(given, words, partial);
   words.error_flag = solved ? 0 : 1;
   if (!solved) words.error_code = -1;
 }
@@ -108,7 +100,6 @@ void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_p
 }  // namespace
 
 #define OZR_EXPORT(mark, Int, R)                                                                            \
-  extern "C" OZR_API threaded_solve_step<Int> ozr_pds_##mark##sssslv_thr_tembrix;                           \
   void ozr_pds_##mark##sssslv_thr_tembrix(                                                                  \
       const Int* nrhs, void* rhs, void* user_rhs, const Int* perm, const void*, const Int* first_column,    \
       const std::int64_t* row_index_start, const Int* row_indices, const std::int64_t* lower_pointer,       \
@@ -136,5 +127,10 @@ void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_p
         *words, *partial, vbsr_lower_pointer, vbsr_point_start);                                            \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
+
+#define OZR_INSTANTIATE(mark, field, Int, T)                                          \
+  template bool solve_on_threads<T>(const solve_arguments<Int>&, const solver_words&, \
+                                    const pds_partial_solve&);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
 
 }  // namespace ozr::tembrix

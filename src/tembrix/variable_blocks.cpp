@@ -11,7 +11,7 @@
 #include "common/tembrix/builds.h"
 #include "common/tembrix/whole_pattern.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record_steps.h"
 #include "src/tembrix/row_blocks.h"
 
 namespace ozr::tembrix {
@@ -92,6 +92,8 @@ void save_row_level(pds_factor_record<Int>& record) {
   record.saved_last_local_row = record.last_local_row;
 }
 
+}  // namespace
+
 template <class Int>
 std::int32_t switch_to_blocks(const record_ranks<Int>& ranks) {
   pds_factor_record<Int>& record = ranks.record;
@@ -146,7 +148,8 @@ std::int32_t switch_to_blocks(const record_ranks<Int>& ranks) {
   return 0;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(w, Int) template std::int32_t switch_to_blocks(const record_ranks<Int>&);
+OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
 #define OZR_EXPORT(b, Int, R)                                                                   \
   extern "C" OZR_API int32_t ozr_pds_##b##pds_create_vbsr_omp(pds_factor_record<Int>* record) { \

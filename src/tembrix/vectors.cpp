@@ -8,7 +8,7 @@
 #include "common/tembrix/record_rows.h"
 #include "common/tembrix/scalars.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record_steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -18,6 +18,8 @@ template <class Int>
 Int distribution_of(const record_ranks<Int>& ranks) {
   return ranks.is_distributed ? ranks.record.control[control::distributed_input] : 0;
 }
+
+}  // namespace
 
 // Rank 0 reads the right-hand sides, and every rank gets them.
 template <class T, class Int>
@@ -59,6 +61,8 @@ std::int32_t permute_out(const record_ranks<Int>& ranks) {
   return 0;
 }
 
+namespace {
+
 template <class T>
 struct diagonal_system {
   std::int64_t n, columns;
@@ -99,8 +103,10 @@ void solve_with_inertia(const diagonal_system<R>& system, Int& error, Int& posit
   extern "C" OZR_API int32_t prefix##bwd_perm_sol_##field(pds_factor_record<Int>* record) { \
     return run_step(record, reach::how, permute_out<T, Int>);                               \
   }
-#define OZR_EXPORT(b, field, Int, T)                          \
-  OZR_EXPORT_STEPS(ozr_pds_##b##pds_, in_core, field, Int, T) \
+#define OZR_EXPORT(b, field, Int, T)                              \
+  template std::int32_t permute_in<T>(const record_ranks<Int>&);  \
+  template std::int32_t permute_out<T>(const record_ranks<Int>&); \
+  OZR_EXPORT_STEPS(ozr_pds_##b##pds_, in_core, field, Int, T)     \
   OZR_EXPORT_STEPS(ozr_cpds_##b, distributed, field, Int, T)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 

@@ -13,6 +13,7 @@
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/tembrix_cluster/run_step.h"
+#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -158,10 +159,12 @@ void make_one_based(matrix<T, Int>& whole, int64_t block) {
   }
 }
 
+}  // namespace
+
 template <class T, class Int>
-bool assemble(const communicator& ranks, int64_t n, const Int* control, int64_t phase, const Int* row_start,
-              const Int* col_index, const T* values, Int** whole_row_start, Int** whole_col_index,
-              void** whole_values) {
+bool assemble_matrix(const communicator& ranks, int64_t n, const Int* control, int64_t phase,
+                     const Int* row_start, const Int* col_index, const T* values, Int** whole_row_start,
+                     Int** whole_col_index, void** whole_values) {
   const workspace<piece> pieces(ranks.size());
   const workspace<int> order(ranks.size());
   if (!ranks.all(pieces && order)) return false;
@@ -211,19 +214,22 @@ bool assemble(const communicator& ranks, int64_t n, const Int* control, int64_t 
   return true;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(mark, field, Int, T)                                                               \
+  template bool assemble_matrix(const communicator&, int64_t, const Int*, int64_t, const Int*, const Int*, \
+                                const T*, Int**, Int**, void**);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
 
-#define OZR_EXPORT(mark, Int, Real)                                                                         \
-  extern "C" OZR_API assemble_matrix_entry<Int> ozr_pds_##mark##assemble_csr_full;                          \
-  void ozr_pds_##mark##assemble_csr_full(const void*, const Int* n, const Int* type, const Int* control,    \
-                                         const Int* row_start, const Int* col_index, const void* values,    \
-                                         Int** whole_row_start, Int** whole_col_index, void** whole_values, \
-                                         const void*, const void*, const void*, const Int* phase,           \
-                                         int32_t handle, Int* error) {                                      \
-    *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                     \
-      return assemble(ranks, *n, control, *phase, row_start, col_index, static_cast<const T*>(values),      \
-                      whole_row_start, whole_col_index, whole_values);                                      \
-    });                                                                                                     \
+#define OZR_EXPORT(mark, Int, Real)                                                                          \
+  extern "C" OZR_API assemble_matrix_entry<Int> ozr_pds_##mark##assemble_csr_full;                           \
+  void ozr_pds_##mark##assemble_csr_full(const void*, const Int* n, const Int* type, const Int* control,     \
+                                         const Int* row_start, const Int* col_index, const void* values,     \
+                                         Int** whole_row_start, Int** whole_col_index, void** whole_values,  \
+                                         const void*, const void*, const void*, const Int* phase,            \
+                                         int32_t handle, Int* error) {                                       \
+    *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                      \
+      return assemble_matrix(ranks, *n, control, *phase, row_start, col_index,                               \
+                             static_cast<const T*>(values), whole_row_start, whole_col_index, whole_values); \
+    });                                                                                                      \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 

@@ -12,6 +12,7 @@
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/tembrix/column_counts.h"
+#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -20,17 +21,10 @@ using std::int64_t;
 
 constexpr int64_t rows_a_turn = 100;
 
-// All null on ranks other than 0.
-template <class Int>
-struct counts_problem {
-  const Int *row_start, *col_index, *perm, *inverse_perm, *parent;
-  int64_t* total;
-  Int *row_counts, *column_counts;
-};
+}  // namespace
 
 template <class Int>
-bool count_together(int32_t handle, int64_t n, const counts_problem<Int>& given) {
-  const communicator ranks = communicator::of_caller(handle);
+bool count_together(const communicator& ranks, int64_t n, const counts_problem<Int>& given) {
   if (!ranks) return false;
   if (ranks.is_root()) *given.total = 0;
   if (n < 1) return true;
@@ -65,22 +59,21 @@ bool count_together(int32_t handle, int64_t n, const counts_problem<Int>& given)
   return true;
 }
 
-}  // namespace
-
 #define OZR_EXPORT(mark, Int)                                                                          \
+  template bool count_together(const communicator&, int64_t, const counts_problem<Int>&);              \
   extern "C" OZR_API factor_counts_entry<Int> ozr_pds_##mark##lnnt_ctembrix;                           \
   void ozr_pds_##mark##lnnt_ctembrix(const Int* n, const Int* row_start, const Int* col_index,         \
                                      const Int* perm, const Int* inverse_perm, const Int* parent,      \
                                      int64_t* total, Int* row_counts, Int* column_counts, const void*, \
                                      Int* error, int32_t handle) {                                     \
     if (!count_together<Int>(                                                                          \
-            handle, *n,                                                                                \
+            communicator::of_caller(handle), *n,                                                       \
             {row_start, col_index, perm, inverse_perm, parent, total, row_counts, column_counts}))     \
       *error = cluster_without_memory;                                                                 \
   }                                                                                                    \
   extern "C" OZR_API help_factor_counts_entry<Int> ozr_pds_##mark##lnnt_ctembrix_slave;                \
   void ozr_pds_##mark##lnnt_ctembrix_slave(const Int* n, int32_t handle) {                             \
-    count_together<Int>(handle, *n, {});                                                               \
+    count_together<Int>(communicator::of_caller(handle), *n, {});                                      \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT)
 

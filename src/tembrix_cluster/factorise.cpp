@@ -1,17 +1,18 @@
 // The factorisation of a matrix that rank 0 has analysed, by all ranks, one thread each.
 //
-// Rank 0 has the core distribute the supernodes, and gives the others their copies (replica.h). Then all walk
+// Rank 0 distributes the supernodes, and gives the others their copies (replica.h). Then all walk
 // the levels of the process tree from the leaves (level_factor.h). A call that lacks memory on any rank
 // changes no factor and no structure copy; after a pivot has failed or the caller has asked to stop, the
 // factor is unfinished.
 #include <algorithm>
 
-#include "common/core/distribution.h"
 #include "common/tembrix/factor_progress.h"
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_factor.h"
 #include "src/tembrix_cluster/define_driver.h"
+#include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/replica.h"
+#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -84,12 +85,8 @@ class cluster_factoriser {
                                                 (!is_lu() || a.copy->upper_by_factor));
     if (!ranks_.all(range_table_ && rank_tree_ && has_slots)) return false;
     if (ranks_.is_root()) {
-      const Int one = 1, separators = a.leaves - 1, ranks = ranks_.size(), levels = tree_.levels();
-      const Int balance = ranks == 2 ? -1 : 1, hint = a.supernode_count > 1 ? a.factored[1] : 0;
-      core::distribute<Int>(&one, &separators, &one, &ranks, range_table_.data(),
-                            a.node_table + 2 * (a.leaves + 1), &levels, &levels, a.error, a.lower_pointer,
-                            a.supernode_first_column, a.node_table, &one, rank_tree_.data(), &one, &one,
-                            a.target_start, a.target_first_row, a.column_supernode, &balance, &hint);
+      ozr::tembrix::distribute<Int>(ranks_.size(), a.leaves, a.node_table, a.supernode_first_column,
+                                    a.lower_pointer, range_table_.data(), rank_tree_.data());
     }
     ranks_.broadcast(range_table_.data(), range_table_.size());
     ranks_.broadcast(rank_tree_.data(), rank_tree_.size());
@@ -169,15 +166,29 @@ class cluster_factoriser {
   Int* flags_ = nullptr;  // rank 0's: 1 for the supernodes that it is done with
 };
 
-template <bool variable_blocks, class T, class Int>
-int64_t factorise(const cluster_factor_arguments<T, Int>& given) {
+}  // namespace
+
+template <class T, class Int>
+int64_t factorise_together(const cluster_factor_arguments<T, Int>& given, bool variable_blocks) {
   const communicator ranks = communicator::of_caller(given.handle);
   *given.error =
       ranks ? cluster_factoriser<T, Int>(ranks, given, variable_blocks).run() : cluster_without_memory;
   return ranks.barrier();
 }
 
+namespace {
+
+template <bool variable_blocks, class T, class Int>
+int64_t factorise(const cluster_factor_arguments<T, Int>& given) {
+  return factorise_together(given, variable_blocks);
+}
+
 }  // namespace
+
+#define OZR_INSTANTIATE(mark, field, Int, T) \
+  template int64_t factorise_together(const cluster_factor_arguments<T, Int>&, bool);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
 }  // namespace ozr::tembrix
 
 #define OZR_EXPORT(mark, field, Int, T)                                                                    \

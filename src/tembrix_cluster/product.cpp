@@ -11,6 +11,7 @@
 #include "ozr/types.h"
 #include "src/spblas/csr.h"
 #include "src/tembrix_cluster/product_split.h"
+#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -97,23 +98,27 @@ void multiply_by_columns(const communicator& ranks, const matrix<T, Int>& a, int
   });
 }
 
-template <class T, class Int>
-Int multiply(int32_t handle, const matrix<T, Int>& a, int64_t columns, T* x, T* y) {
-  const communicator ranks = communicator::of_caller(handle);
-  if (!ranks) return cluster_without_memory;
-  if (columns == 1) return multiply_by_rows(ranks, a, x, y) ? 0 : cluster_without_memory;
-  multiply_by_columns(ranks, a, columns, x, y);
-  return 0;
-}
-
 }  // namespace
 
+template <class T, class Int>
+bool multiply_together(const communicator& ranks, int64_t n, int64_t type, const Int* row_start,
+                       const Int* col_index, const T* values, int64_t columns, T* x, T* y) {
+  const matrix<T, Int> a{static_cast<Int>(n), structure_of<T>(type), row_start, col_index, values};
+  if (columns == 1) return multiply_by_rows(ranks, a, x, y);
+  multiply_by_columns(ranks, a, columns, x, y);
+  return true;
+}
+
 #define OZR_EXPORT_PRODUCT(name, T, Int)                                                                   \
+  template bool multiply_together(const communicator&, int64_t, int64_t, const Int*, const Int*, const T*, \
+                                  int64_t, T*, T*);                                                        \
   extern "C" OZR_API product_entry<T, Int> name;                                                           \
   void name(Int* error, const Int* n, const Int* nrhs, const Int* type, const Int*, const void*,           \
             const Int* row_start, const Int* col_index, const T* values, T* x, T* y, T*, int32_t handle) { \
-    *error =                                                                                               \
-        multiply<T, Int>(handle, {*n, structure_of<T>(*type), row_start, col_index, values}, *nrhs, x, y); \
+    const communicator ranks = communicator::of_caller(handle);                                            \
+    const bool done =                                                                                      \
+        ranks && multiply_together(ranks, *n, *type, row_start, col_index, values, *nrhs, x, y);           \
+    *error = done ? 0 : cluster_without_memory;                                                            \
   }
 #define OZR_EXPORT(mark, Int, Real)                             \
   OZR_EXPORT_PRODUCT(ozr_pds_##mark##amuxy_ctembrix, Real, Int) \

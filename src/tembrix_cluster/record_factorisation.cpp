@@ -18,7 +18,7 @@
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/factor_kernel_calls.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix_cluster/record_steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -225,16 +225,17 @@ class rank_factorisation {
   factor_kernel_calls<Int> call_;
 };
 
+}  // namespace
+
 template <class T, class Int>
-std::int64_t factorise(const record_ranks<Int>& ranks) {
+std::int64_t factorise_record(const record_ranks<Int>& ranks) {
   return rank_factorisation<T, Int>(ranks).run();
 }
 
-}  // namespace
-
 #define OZR_EXPORT(b, field, Int, T)                                                                \
+  template std::int64_t factorise_record<T>(const record_ranks<Int>&);                              \
   extern "C" OZR_API int32_t ozr_cpds_##b##fct_omp_driver_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::distributed, factorise<T, Int>);                                 \
+    return run_step(record, reach::distributed, factorise_record<T, Int>);                          \
   }
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 

@@ -6,6 +6,7 @@
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/tembrix_cluster/run_step.h"
+#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -26,9 +27,13 @@ struct column_shape {
   }
 };
 
+}  // namespace
+
 // Rows that several ranks hold add up; rows that none holds are 0.
-template <class T>
-bool assemble(const communicator& ranks, const column_shape& shape, const T* own, void** whole) {
+template <class T, class Int>
+bool assemble_vectors(const communicator& ranks, int64_t n, int64_t columns, const Int* control, const T* own,
+                      void** whole) {
+  const column_shape shape(n, columns, control);
   const workspace<T> work(ranks.is_root() ? 0 : shape.length);
   if (!ranks.all(static_cast<bool>(work))) return false;
   if (ranks.is_root()) *whole = workspace<T>(shape.length * shape.count, 128).release_to_owner();
@@ -42,8 +47,10 @@ bool assemble(const communicator& ranks, const column_shape& shape, const T* own
   return true;
 }
 
-template <class T>
-bool hand_out(const communicator& ranks, const column_shape& shape, const T* whole, T* own) {
+template <class T, class Int>
+bool hand_out_vectors(const communicator& ranks, int64_t n, int64_t columns, const Int* control,
+                      const T* whole, T* own) {
+  const column_shape shape(n, columns, control);
   const workspace<T> work(ranks.is_root() ? 0 : shape.length);
   if (!ranks.all(static_cast<bool>(work))) return false;
   for (int64_t j = 0; j < shape.count; ++j) {
@@ -55,7 +62,10 @@ bool hand_out(const communicator& ranks, const column_shape& shape, const T* who
   return true;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(mark, field, Int, T)                                                           \
+  template bool assemble_vectors(const communicator&, int64_t, int64_t, const Int*, const T*, void**); \
+  template bool hand_out_vectors(const communicator&, int64_t, int64_t, const Int*, const T*, T*);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
 
 #define OZR_EXPORT(mark, Int, Real)                                                                      \
   extern "C" OZR_API assemble_vectors_entry<Int> ozr_pds_##mark##assemble_rhs_full;                      \
@@ -63,7 +73,7 @@ bool hand_out(const communicator& ranks, const column_shape& shape, const T* who
                                          const Int* control, const void*, const void* own, void** whole, \
                                          int32_t handle, Int* error) {                                   \
     *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                  \
-      return assemble(ranks, {*n, *nrhs, control}, static_cast<const T*>(own), whole);                   \
+      return assemble_vectors(ranks, *n, *nrhs, control, static_cast<const T*>(own), whole);             \
     });                                                                                                  \
   }                                                                                                      \
   extern "C" OZR_API hand_out_vectors_entry<Int> ozr_pds_##mark##distr_sol;                              \
@@ -71,7 +81,8 @@ bool hand_out(const communicator& ranks, const column_shape& shape, const T* who
                                  const Int* control, const void* whole, void* own, int32_t handle,       \
                                  Int* error) {                                                           \
     *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                  \
-      return hand_out(ranks, {*n, *nrhs, control}, static_cast<const T*>(whole), static_cast<T*>(own));  \
+      return hand_out_vectors(ranks, *n, *nrhs, control, static_cast<const T*>(whole),                   \
+                              static_cast<T*>(own));                                                     \
     });                                                                                                  \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)

@@ -10,6 +10,7 @@
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_solve.h"
 #include "src/tembrix_cluster/define_driver.h"
+#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -120,16 +121,21 @@ bool solve_on(const communicator& ranks, const cluster_solve_arguments<T, Int>& 
   return true;
 }
 
+}  // namespace
+
 template <class T, class Int>
-int64_t solve(const cluster_solve_arguments<T, Int>& given) {
+int64_t solve_together(const cluster_solve_arguments<T, Int>& given) {
   return *given.error = solve_on(communicator::of_caller(given.handle), given) ? 0 : cluster_without_memory;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(mark, field, Int, T) \
+  template int64_t solve_together(const cluster_solve_arguments<T, Int>&);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
 }  // namespace ozr::tembrix
 
 #define OZR_EXPORT_SOLVE(name, LIST, T, Int) \
-  OZR_DEFINE_CLUSTER_DRIVER(name, LIST, cluster_solve_arguments, T, Int, solve)
+  OZR_DEFINE_CLUSTER_DRIVER(name, LIST, cluster_solve_arguments, T, Int, solve_together)
 #define OZR_EXPORT(mark, field, Int, T)                                                            \
   OZR_EXPORT_SOLVE(ozr_pds_##mark##slv_omp_##field, OZR_CLUSTER_SOLVE_ARGUMENTS, T, Int)           \
   OZR_EXPORT_SOLVE(ozr_pds_##mark##slv_omp_vbsr_##field, OZR_VBSR_CLUSTER_SOLVE_ARGUMENTS, T, Int) \

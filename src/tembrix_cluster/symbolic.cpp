@@ -11,11 +11,9 @@
 #include "common/tembrix/supernode_lists.h"
 #include "common/tembrix/tree.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix_cluster/record_steps.h"
 
 namespace ozr::tembrix {
-namespace {
-
 // Only the rows of two ranges join the tree. At this stage their pairs hold columns.
 template <class Int>
 std::int32_t find_tree(pds_factor_record<Int>& record) {
@@ -108,6 +106,8 @@ std::int64_t list_updates(const record_ranks<Int>& ranks, core::record_allocator
   return 0;
 }
 
+namespace {
+
 // Where a row stands in the list of a column's supernode. All three count from 0.
 template <class Int>
 std::int64_t place_in_list(const pds_factor_record<Int>& record, std::int64_t row, std::int64_t column) {
@@ -115,6 +115,8 @@ std::int64_t place_in_list(const pds_factor_record<Int>& record, std::int64_t ro
   const Int* const list = record.row_indices + list_start[0] - 1;
   return std::lower_bound(list, list + (list_start[1] - list_start[0]), row + 1) - list;
 }
+
+}  // namespace
 
 // The values of a row lie in the order of its columns in the matrix, with the diagonal among them. Those
 // behind the diagonal are given for the other triangle.
@@ -173,7 +175,14 @@ std::int32_t map_both_triangles(pds_factor_record<Int>& record) {
   return 0;
 }
 
-}  // namespace
+#define OZR_INSTANTIATE(w, Int)                                                                \
+  template std::int32_t find_tree(pds_factor_record<Int>&);                                    \
+  template std::int64_t lay_out_factor(const record_ranks<Int>&, core::record_allocator<Int>); \
+  template std::int32_t count_sources(pds_factor_record<Int>&);                                \
+  template std::int64_t list_updates(const record_ranks<Int>&, core::record_allocator<Int>);   \
+  template std::int32_t map_triangle(pds_factor_record<Int>&);                                 \
+  template std::int32_t map_both_triangles(pds_factor_record<Int>&);
+OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
 #define OZR_EXPORT_OWN(name, Int, step) \
   extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) { return step(*record); }

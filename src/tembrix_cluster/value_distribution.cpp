@@ -15,6 +15,7 @@
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/full_rows.h"
+#include "src/tembrix_cluster/record_steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -93,6 +94,8 @@ void find_regions(pds_factor_record<Int>& record) {
   }
 }
 
+}  // namespace
+
 template <class T, class Int>
 std::int64_t copy_values(const record_ranks<Int>& ranks, core::record_allocator<Int> allocate) {
   pds_factor_record<Int>& record = ranks.record;
@@ -128,9 +131,8 @@ std::int64_t copy_values(const record_ranks<Int>& ranks, core::record_allocator<
   return 0;
 }
 
-}  // namespace
-
 #define OZR_EXPORT(b, field, Int, T)                                                                \
+  template std::int64_t copy_values<T>(const record_ranks<Int>&, core::record_allocator<Int>);      \
   extern "C" OZR_API int32_t ozr_cpds_##b##copy_a2l_value_##field(pds_factor_record<Int>* record) { \
     return run_step(record, reach::distributed, copy_values<T, Int>,                                \
                     core::record_allocators<Int, real_of<T>>::distributed);                         \

@@ -1,10 +1,6 @@
 #!/bin/sh
 # The built layer exports exactly the names of src/exports.txt, each in the way that stands there.
 set -eu
-if grep ozr_serv_set_layer_lookup src/exports.txt; then
-  echo "That is a matter between the layer and the core."
-  exit 1
-fi
 if src/runtime/list_exports.sh "$1" src/exports.txt | diff src/exports.txt -; then
   exit 0
 fi

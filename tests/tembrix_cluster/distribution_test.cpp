@@ -1,6 +1,6 @@
 // Who gets which supernodes. Any valid cut gives the right solution, so only these tests see one that is
 // uneven.
-#include "common/core/distribution.h"
+#include "src/tembrix_cluster/distribution.h"
 
 #include <gtest/gtest.h>
 
@@ -16,17 +16,13 @@ using words = std::vector<int>;
 
 // Every supernode is one column, of the given height. Answers the range table and the rank tree.
 std::pair<words, words> distribute(int ranks, const words& node_table, const words& heights) {
-  const int leaves = node_table.size() / 4, separators = leaves - 1, levels = tembrix::levels_of(leaves),
-            one = 1;
+  const int leaves = node_table.size() / 4, levels = tembrix::levels_of(leaves);
   words first_column(heights.size() + 1), range_table(2 * ranks * levels), rank_tree(4 * leaves);
   std::iota(first_column.begin(), first_column.end(), 1);
   std::vector<std::int64_t> lower_pointer{1};
   for (const int height : heights) lower_pointer.push_back(lower_pointer.back() + height);
-  int error = 0;
-  core::distribute<int>(&one, &separators, &one, &ranks, range_table.data(), &node_table[2 * leaves + 2],
-                        &levels, &levels, &error, lower_pointer.data(), first_column.data(),
-                        node_table.data(), &one, rank_tree.data(), &one, &one, nullptr, nullptr, nullptr,
-                        &one, &one);
+  tembrix::distribute(ranks, leaves, node_table.data(), first_column.data(), lower_pointer.data(),
+                      range_table.data(), rank_tree.data());
   rank_tree.resize(2 * (2 * leaves - 1));
   return {range_table, rank_tree};
 }

@@ -7,8 +7,8 @@
 #include <filesystem>
 
 #include "platform/core/services.h"
-#include "platform/core/tembrix/instance.h"
-#include "platform/core/tembrix/ooc/window_plan.h"
+#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/window_plan.h"
 #include "tests/support/failures.h"
 #include "tests/support/new_process.h"
 #include "tests/support/supernodal.h"
@@ -55,7 +55,7 @@ TYPED_TEST(DoorToFile, GivesTheSolutionsOfTheRoadInMemory) {
     door<T, Int> in_memory(a);
     ASSERT_TRUE(in_memory.solves(a, 2, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
     const std::int64_t factor =
-        static_cast<ozr_core::tembrix::handle_owner*>(in_memory.handle[0])->factor_bytes();
+        static_cast<ozr::tembrix::door::handle_owner*>(in_memory.handle[0])->factor_bytes();
     int turn = 0;
     for (const std::int64_t bytes : {std::int64_t{1}, factor / 4, 2 * factor}) {
       SCOPED_TRACE(testing::Message() << "type " << type << ", windows of " << bytes);
@@ -105,7 +105,7 @@ TEST(DoorToFileChains, AreFactorisedInSequence) {
 }
 
 TEST(WindowPlan, KeepsToItsBytesWithEverySourceUnderItsTarget) {
-  using namespace ozr_core::tembrix;
+  using namespace ozr::tembrix::door;
   for (const unsigned seed : {1, 2, 3}) {
     // A random forest, whose numbering is no postorder.
     std::mt19937 source(seed);

@@ -145,7 +145,7 @@ TEST(OutOfCoreDiagonals, AreRecordedOnRequest) {
       ASSERT_EQ(p.factorise(call.given), 0);
       p.read_back();
 
-      const auto* const kept = static_cast<const complex*>(p.file.store.array(58));
+      const auto* const kept = static_cast<const complex*>(p.store().array(58));
       const auto given = [&](std::int64_t i, std::int64_t j) {
         return p.a(i, j) / (p.scaling[(p.factor.is_lu() ? n : 0) + n - 1 - i] * p.scaling[n - 1 - j]);
       };

@@ -20,12 +20,12 @@ class OutOfCoreFailures : public testing::Test {
 
   // The store's k-th service from now on answers this status.
   static tuned_answer forcing(const narrow& p, int k, int status) {
-    return {"status of panel service", p.file.store.services_called + k, status};
+    return {"status of panel service", p.store().services_called + k, status};
   }
 
   testing::AssertionResult solves(narrow& p) const {
     matrix<double> x = p.right_hand_sides(solution);
-    if (p.solve(x) != 0) return testing::AssertionFailure() << "status " << p.file.store.last_failure;
+    if (p.solve(x) != 0) return testing::AssertionFailure() << "status " << p.store().last_failure;
     return close(x.values, solution.values, tolerance<double>(16, 4));
   }
 };
@@ -34,7 +34,7 @@ TEST_F(OutOfCoreFailures, EachServiceOfAFactorisationFailsInTurn) {
   for (const window_plan& plan : {tree.in_sequence(), tree.by_branches()}) {
     narrow p(tree.structure, pair(lu_complete), plan, true);
     ASSERT_EQ(p.factorise(), 0);
-    const int services = p.file.store.services_called, panels = p.read_back();
+    const int services = p.store().services_called, panels = p.read_back();
     const auto whole = p.factor;
     int written = 0;
     for (int k = 1; k <= services; ++k) {
@@ -45,18 +45,18 @@ TEST_F(OutOfCoreFailures, EachServiceOfAFactorisationFailsInTurn) {
         ASSERT_EQ(p.read_back(), panels);
         ASSERT_TRUE(p.has_the_bits_of(whole));
       }
-      const std::int64_t before = p.file.store.services_called;
+      const std::int64_t before = p.store().services_called;
       const int status = k % 3 == 0 ? 16 : k % 3 == 1 ? 15 : -62;
       const tuned_answer failing = forcing(p, k, status);
       ASSERT_EQ(p.factorise(), status == 16 ? -984 : status);
       ASSERT_EQ(p.context.error, status == 16 ? 0 : -11);
-      ASSERT_EQ(p.file.store.services_called, before + k);
+      ASSERT_EQ(p.store().services_called, before + k);
       const int now = p.read_back();
       ASSERT_TRUE(now == written || now == written + 1);
       written = now;
       // The panels of the factor before are in the file, and must not fill the gaps.
       ASSERT_FALSE(solves(p));
-      ASSERT_EQ(p.file.store.last_failure, OZR_TEMBRIX_PANEL_NOT_WRITTEN);
+      ASSERT_EQ(p.store().last_failure, OZR_TEMBRIX_PANEL_NOT_WRITTEN);
     }
     EXPECT_EQ(written, panels - 1);
   }
@@ -72,11 +72,11 @@ TEST_F(OutOfCoreFailures, EachServiceOfASolveFailsInTurn) {
         ASSERT_TRUE(solves(p)) << k;
         if (!harmless.asked()) break;
       }
-      const std::int64_t before = p.file.store.services_called;
+      const std::int64_t before = p.store().services_called;
       const tuned_answer failing = forcing(p, k, k % 2 ? -62 : 999);
       matrix<double> x = solution;
       ASSERT_EQ(p.solve(x), -11) << k;
-      ASSERT_EQ(p.file.store.services_called, before + k);
+      ASSERT_EQ(p.store().services_called, before + k);
     }
   }
 }
@@ -106,7 +106,7 @@ TEST_F(OutOfCoreFailures, MemoryIsHadBeforeTheFirstPanelIsWritten) {
 
 TEST_F(OutOfCoreFailures, TablesAndWindowsThatDoNotFitGiveNoFactor) {
   const auto table = [](narrow& p, int number) {
-    return static_cast<std::int32_t*>(p.file.store.array(number));
+    return static_cast<std::int32_t*>(p.store().array(number));
   };
   {
     narrow p(tree.structure, pair(cholesky), tree.in_sequence());
@@ -123,7 +123,7 @@ TEST_F(OutOfCoreFailures, TablesAndWindowsThatDoNotFitGiveNoFactor) {
   // Two supernodes in a leaf, all others in the root: the window holds nothing beside that, or not even all
   // of it.
   const std::int64_t root_side = 3;
-  const auto root = ozr_core::tembrix::window_lengths::of(tree.structure.shape(), {root_side, supernodes});
+  const auto root = ozr::tembrix::door::window_lengths::of(tree.structure.shape(), {root_side, supernodes});
   for (const auto& [spare, error] : {std::pair{0, -44}, {-1, +OZR_TEMBRIX_WINDOW_TOO_SMALL}}) {
     narrow p(tree.structure, pair(cholesky),
              {{1000, root.values + spare}, {root_side - 1, root_side - 1, supernodes}, {1, 2, 3}});
@@ -219,9 +219,9 @@ TEST_F(OutOfCoreFailures, TheStoreRefusesWhatItDoesNotHave) {
                      {2, 1, first.height + 1, first.height, first.width}};
   for (const auto& c : cases) {
     const auto read = [&] {
-      return p.file.store.read_tail(c.kind, c.s, c.rows, c.ld, c.columns, nullptr), 0;
+      return p.store().read_tail(c.kind, c.s, c.rows, c.ld, c.columns, nullptr), 0;
     };
-    EXPECT_EQ(ozr_core::tembrix::error_of(read), OZR_TEMBRIX_PANEL_MISMATCH) << &c - cases;
+    EXPECT_EQ(ozr::tembrix::error_of(read), OZR_TEMBRIX_PANEL_MISMATCH) << &c - cases;
   }
 }
 

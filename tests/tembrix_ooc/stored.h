@@ -4,13 +4,14 @@
 
 #include <string>
 
-#include "platform/core/tembrix/ooc/stored_factor.h"
+#include "platform/core/tembrix/ooc/panel_store.h"
+#include "src/tembrix/door/stored_factor.h"
 #include "tests/tembrix_factor/launchers.h"
 #include "tests/tembrix_factor/problem.h"
 
 namespace ozr::test {
 
-using ozr_core::tembrix::window_plan;
+using ozr::tembrix::door::window_plan;
 using tembrix::ooc_family;
 using tembrix::panel_kind;
 
@@ -75,8 +76,8 @@ struct tree_structure {
 
   // Windows for the longest branch of each group, and so many of the largest panels beside it.
   window_plan plan(std::vector<std::int64_t> group_start, std::int64_t panels) const {
-    using ozr_core::tembrix::postorder_number;
-    using ozr_core::tembrix::window_lengths;
+    using ozr::tembrix::door::postorder_number;
+    using ozr::tembrix::door::window_lengths;
     const auto widen = [](window_lengths& most, window_lengths next) {
       most = {std::max(most.rows, next.rows), std::max(most.values, next.values)};
     };
@@ -134,9 +135,13 @@ Result call_driver(void (*driver)(), const positions& at, std::index_sequence<k.
 template <class T, class Int>
 struct stored : problem<T, Int> {
   driver_pair pair;
-  ozr_core::tembrix::stored_factor<T, Int> file;
+  ozr::tembrix::door::stored_factor<T, Int> file;
   tembrix::pds_ooc_context<Int>& context = file.context;
   Int op = 0;
+
+  ozr_core::tembrix::panel_store& store() const {
+    return *static_cast<ozr_core::tembrix::panel_store*>(file.store.handle());
+  }
 
   stored(const supernodal_structure<Int>& structure, driver_pair pair, const window_plan& plan,
          bool scaled = false)
@@ -231,8 +236,8 @@ struct stored : problem<T, Int> {
     for (std::int64_t s = 1; s <= this->structure().supernodes(); ++s) {
       const auto p = this->factor.view().panel(s);
       const auto read = [&](panel_kind kind, std::int64_t height, T* to) {
-        const int error = ozr_core::tembrix::error_of(
-            [&] { return file.store.read_tail(static_cast<int>(kind), s, height, height, p.width, to), 0; });
+        const int error = ozr::tembrix::error_of(
+            [&] { return store().read_tail(static_cast<int>(kind), s, height, height, p.width, to), 0; });
         EXPECT_TRUE(error == 0 || error == OZR_TEMBRIX_PANEL_NOT_WRITTEN) << error;
         written += error == 0 && height > 0;
       };

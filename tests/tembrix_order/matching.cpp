@@ -1,5 +1,5 @@
 // Matching and scaling: the core's functions, and what they do for the front door.
-#include "platform/core/tembrix/matching.h"
+#include "src/tembrix/door/matching.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,8 @@
 namespace ozr::test {
 namespace {
 
-using namespace ozr_core::tembrix;
+using namespace ozr::tembrix::door;
+using ozr::tembrix::error_of;
 using i32 = std::int32_t;
 using i64 = std::int64_t;
 

@@ -1,6 +1,5 @@
-// Makes, commits and frees Fourier descriptors. A commit goes through the layer, which makes the chain of
-// nodes, fills it and comes back to the commit functions here.
-#include "platform/core/core.h"
+// Makes, prepares and frees the nodes of Fourier descriptors. The layer makes the chain of a descriptor,
+// fills it and calls the commit functions here.
 #include "platform/core/fft/node.h"
 
 using namespace ozr;
@@ -25,12 +24,6 @@ int32_t free_node(dft_node* node) {
   return 0;
 }
 
-// The root asks the layer that commits it for its threads.
-int32_t find_threads(dft_node* root) {
-  const auto fill = layer_function<void** (*)(dft_node*)>("ozr_dft_bless_node_thr");
-  return fill ? fill(root), 0 : OZR_DFT_NO_LAYER;
-}
-
 template <class R>
 int32_t create_node(dft_node** result, int32_t domain, int32_t rank, const dft_dimension* dimensions,
                     void* context) {
@@ -43,7 +36,6 @@ int32_t create_node(dft_node** result, int32_t domain, int32_t rank, const dft_d
   node->dimensions = dimensions;
   node->words = node->own_words;
   node->thread_services = node->own_services;
-  node->prepare = find_threads;
   node->placement = dft_node::in_place;
   node->whole_forward_scale = node->whole_backward_scale = 1;
   *result = node;
@@ -121,14 +113,6 @@ int32_t ozr_dft_free_descriptor(ozr_dft_descriptor** descriptor) {
   free_nodes(reinterpret_cast<dft_node*>(*descriptor));
   *descriptor = nullptr;
   return 0;
-}
-
-int32_t ozr_dft_commit_descriptor(ozr_dft_descriptor* descriptor) {
-  dft_node* const root = reinterpret_cast<dft_node*>(descriptor);
-  const auto commit = layer_function<int32_t (*)(dft_node*)>(
-      "ozr_dft_commit_node_%c_%s_%s_omp", root->precision == single_precision ? 's' : 'd',
-      root->domain == OZR_DFT_REAL ? "r2c" : "c2c", root->rank == 1 ? "1d" : "md");
-  return commit ? commit(root) : OZR_DFT_NO_LAYER;
 }
 
 #define OZR_COMMIT(p, R)                                                                                  \

@@ -1,6 +1,5 @@
 // The core's part in the solve with a factor record, on one process or several: the sweeps over a range of
-// supernodes or a level, in memory or a panel at a time, and the order of the layer's steps. A sweep that
-// fails sets the status word.
+// supernodes or a level, in memory or a panel at a time. A sweep that fails sets the status word.
 #include <algorithm>
 #include <complex>
 
@@ -10,7 +9,6 @@
 #include "common/tembrix_cluster/level_solve.h"
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
-#include "platform/core/core.h"
 
 namespace ozr_core::tembrix {
 namespace {
@@ -59,18 +57,6 @@ void sweep_level(const pds_factor_record<Int>& record, Int, Int, Int level, dire
   if (*status == 0) *status = static_cast<Int>(outcome);
 }
 
-// The names of the layer's steps begin with `prefix`.
-template <class Int>
-int32_t solve(pds_factor_record<Int>* record, const char* prefix) {
-  const char* const field = has_complex_values(record->matrix_type) ? "cmplx" : "real";
-  for (const char* name :
-       {"fwd_perm_sol", record->nrhs == 1 ? "slv_omp_driver" : "slv_omp_driver_nrhs", "bwd_perm_sol"}) {
-    const auto step = layer_function<record_step<Int>>("%s%s_%s", prefix, name, field);
-    if (const int32_t status = step ? step(record) : step_status::no_memory) return status;
-  }
-  return 0;
-}
-
 }  // namespace
 
 #define OZR_EXPORT_SWEEP(name, body, way, columns, Int, T)                                                  \
@@ -88,14 +74,5 @@ int32_t solve(pds_factor_record<Int>* record, const char* prefix) {
   OZR_EXPORT_SWEEPS(ozr_cpds_##b##cpds_slv_, single, field, sweep_level, Int, T) \
   OZR_EXPORT_SWEEPS(ozr_cpds_##b##cpds_slv_, update, field, sweep_level, Int, T)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
-
-#define OZR_EXPORT_SOLVES(b, Int, R)                                                    \
-  extern "C" OZR_API int32_t ozr_pds_##b##pds_solving(pds_factor_record<Int>* record) { \
-    return solve(record, "ozr_pds_" #b "pds_");                                         \
-  }                                                                                     \
-  extern "C" OZR_API int32_t ozr_cpds_##b##solving(pds_factor_record<Int>* record) {    \
-    return solve(record, "ozr_cpds_" #b);                                               \
-  }
-OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT_SOLVES)
 
 }  // namespace ozr_core::tembrix

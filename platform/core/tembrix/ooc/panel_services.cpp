@@ -1,7 +1,9 @@
-// The panel store as the layer's drivers call it.
+// The panel store as its owner and the layer's drivers call it.
+#include <memory>
 #include <type_traits>
 
 #include "common/core/panel_store.h"
+#include "platform/core/core.h"
 #include "platform/core/tembrix/ooc/panel_store.h"
 
 namespace ozr_core::tembrix {
@@ -74,7 +76,45 @@ bool find_in_sweep(panel_store& store, int64_t kind, int64_t s, char direction, 
   return false;
 }
 
+void open_store(void** result, int64_t supernodes, std::span<const ozr::core::panel_layout> layouts) {
+  auto made = std::make_unique<panel_store>();
+  for (const auto& [kind, element_size, start, contents] : layouts)
+    made->shelf(kind).lay_out(supernodes, element_size, [start](int64_t s) { return start[s - 1]; });
+  made->make_file();
+  for (const auto& [kind, element_size, start, contents] : layouts) {
+    if (contents) made->write(made->shelf(kind), {1, supernodes}, contents);
+  }
+  *result = made.release();
+}
+
 }  // namespace
+
+extern "C" {
+
+OZR_API int32_t ozr_core_open_store(void** store, int64_t supernodes, const ozr::core::panel_layout* layouts,
+                                    int64_t count) {
+  return error_of([&] { return open_store(store, supernodes, {layouts, static_cast<size_t>(count)}), 0; });
+}
+OZR_API void ozr_core_close_store(void* store) { delete static_cast<panel_store*>(store); }
+OZR_API void ozr_core_forget_factor(void* store) { static_cast<panel_store*>(store)->forget_factor(); }
+OZR_API void ozr_core_open_window(void* store, panel_kind kind, int64_t elements) {
+  static_cast<panel_store*>(store)->shelf(kind).open_window(elements);
+}
+OZR_API void* ozr_core_make_store_array(void* store, store_array which, int64_t bytes) {
+  void* made = nullptr;
+  error_of([&] { return made = static_cast<panel_store*>(store)->make_array<std::byte>(which, bytes), 0; });
+  return made;
+}
+OZR_API int32_t ozr_core_take_store_failure(void* store) {
+  return std::exchange(static_cast<panel_store*>(store)->last_failure, 0);
+}
+
+OZR_API void* ozr_core_open_file(int64_t bytes) {
+  auto made = std::unique_ptr<value_file>(new (std::nothrow) value_file(bytes));
+  return made && *made ? made.release() : nullptr;
+}
+OZR_API void ozr_core_close_file(void* file) { delete static_cast<value_file*>(file); }
+}
 
 #define OZR_EXPORT_SERVICES(mark, Int)                                                                       \
   extern "C" {                                                                                               \

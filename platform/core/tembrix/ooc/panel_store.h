@@ -15,15 +15,15 @@
 #include <span>
 
 #include "common/tembrix/factor_view.h"
+#include "common/tembrix/failure.h"
 #include "common/tembrix/ooc_context.h"
-#include "platform/core/tembrix/failure.h"
 #include "platform/core/tembrix/value_file.h"
 
 namespace ozr_core::tembrix {
 
-using ozr::tembrix::panel_kind;
-using ozr::tembrix::store_array;
-using ozr::tembrix::supernode_range;
+using namespace ozr::tembrix;
+using ozr::needed;
+using ozr::workspace;
 
 // The panels of one kind.
 class panel_shelf {

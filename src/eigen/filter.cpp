@@ -1,0 +1,92 @@
+// All eigenpairs in an interval, of a symmetric matrix that only the caller knows. Each call goes on from the
+// request that the caller has just met; all that it needs of earlier calls stands in the arguments.
+//
+// The caller's blocks are row-major. The complex block has room for two column-major ones, on which the work
+// is done, and the shift keeps an estimate of the matrix's norm.
+#include "src/eigen/subspace.h"
+
+namespace ozr::eigen {
+namespace {
+
+template <class T>
+interval_answer go_on(int64_t n, filter_state<T>& state, interval_search<T>& search) {
+  const int64_t m = search.subspace;
+  T* const x = reinterpret_cast<T*>(state.complex_work);
+  T* const ax = x + n * m;
+  const auto receive = [&](const T* by_rows, T* block) { core::transpose_copy(m, n, by_rows, m, block, n); };
+  const auto send = [&](const T* block, T* by_rows) { core::transpose_copy(n, m, block, n, by_rows, m); };
+  const auto ask = [&](filter_request next) {
+    state.request = next;
+    return interval_answer::success;
+  };
+  const filter_request met = std::exchange(state.request, filter_request::done);
+  if (!is_valid(search, n)) return interval_answer::invalid;
+  switch (met) {
+    case filter_request::start:
+      search.round = -1;  // before the first, a product with random vectors tells the norm
+      fill_with_noise(search.vectors, n * m);
+      return ask(filter_request::multiply);
+    case filter_request::copy:
+      return ask(filter_request::apply_filter);
+    case filter_request::apply_filter:
+      receive(search.vectors, x);
+      if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
+      send(x, search.vectors);
+      return ask(filter_request::multiply);
+    case filter_request::multiply: {
+      if (search.round < 0) {
+        state.shift = core::nrm2(n * m, state.work, 1) / core::nrm2(n * m, search.vectors, 1);
+        search.round = 0;
+        return ask(filter_request::copy);
+      }
+      receive(state.work, ax);
+      const interval_answer taken =
+          take_ritz_pairs(search, n, x, ax, x, state.projected[0], state.projected[1]);
+      return taken == interval_answer::success ? ask(filter_request::evaluate_filter) : taken;
+    }
+    case filter_request::evaluate_filter: {
+      const T norm = std::max({state.shift.real(), -search.values[0], search.values[m - 1]});
+      const std::optional<interval_answer> verdict = judge_round(search, n, state.filter_values, norm);
+      if (!verdict) {
+        send(x, search.vectors);
+        return ask(filter_request::copy);
+      }
+      keep_inside(search, n, m, x);
+      send(x, state.work);
+      return *verdict;
+    }
+    default:
+      return interval_answer::invalid;
+  }
+}
+
+}  // namespace
+
+template <class T>
+void search_by_filter(int64_t n, filter_state<T>& state, interval_search<T>& search) {
+  search.answer = go_on(n, state, search);
+  search.parameters[interval_parameters::first_column] = 1;
+  search.parameters[interval_parameters::columns] = search.subspace;
+}
+template void search_by_filter(int64_t, filter_state<float>&, interval_search<float>&);
+template void search_by_filter(int64_t, filter_state<double>&, interval_search<double>&);
+
+}  // namespace ozr::eigen
+
+#define OZR_EXPORT(p, T)                                                                      \
+  extern "C" OZR_API void ozr_feast_##p##feast_srci_pfilter(                                  \
+      ozr::eigen::filter_request* request, const int64_t* n, std::complex<T>* shift, T* work, \
+      std::complex<T>* complex_work, T* projected_a, T* projected_b, OZR_INTERVAL_SEARCH(T),  \
+      T* filter_values) {                                                                     \
+    using namespace ozr::eigen;                                                               \
+    filter_state<T> state = {                                                                 \
+        *request, *shift, work, complex_work, {projected_a, projected_b}, filter_values};     \
+    with_search('U', OZR_SEARCH_ARGUMENTS, [&](interval_search<T>& search) {                  \
+      search_by_filter(*n, state, search);                                                    \
+      *parameters = search.parameters;                                                        \
+      return search.answer;                                                                   \
+    });                                                                                       \
+    *request = state.request;                                                                 \
+    *shift = state.shift;                                                                     \
+  }
+OZR_FOR_REAL_TYPES(OZR_EXPORT)

@@ -1,0 +1,99 @@
+// The solvers for all eigenpairs in an interval: by contour integrals, and by a polynomial filter that the
+// caller applies on request.
+#pragma once
+
+#include <complex>
+#include <cstdint>
+
+#include "ozr/types.h"
+#include "src/eigen/triangle.h"
+
+namespace ozr::eigen {
+
+struct interval_parameters {
+  enum position {
+    messages = 0,
+    contour_points = 1,    // on the upper half of the circle
+    double_tolerance = 2,  // residuals end below 10^-this
+    round_limit = 3,       // behind the first round
+    convergence_test = 5,
+    single_tolerance = 6,
+    polynomial_mode = 10,  // both are 1 for the filter solver
+    first_column = 23,     // of the block that a request concerns, from 1
+    columns = 24,
+    filter_by_caller = 29,
+    absolute_residuals = 30
+  };
+  std::int64_t words[128] = {};
+
+  std::int64_t& operator[](position at) { return words[at]; }
+  std::int64_t operator[](position at) const { return words[at]; }
+};
+
+enum class interval_answer : std::int64_t {
+  factorisation_failed = -2,
+  no_memory = -1,
+  success = 0,
+  none_found = 1,
+  not_converged = 2,
+  subspace_too_small = 3,
+  projection_failed = 4,
+  invalid = 200  // an order, subspace or interval that is empty, or a lower triangle
+};
+
+// What the filter solver wants of its caller, on row-major blocks of vectors.
+enum class filter_request : std::int64_t {
+  evaluate_filter = -101,  // the filter's values at the approximate eigenvalues
+  apply_filter = -100,     // X := filter(A) work
+  restarted = -2,
+  start = -1,
+  done = 0,  // work holds the vectors
+  factorise = 10,
+  solve = 11,
+  multiply = 30,  // work := A X
+  copy = 40       // work := X
+};
+
+// The arguments that all three solvers share. The arrays have room for `subspace` eigenpairs.
+template <class T>
+struct interval_search {
+  interval_parameters parameters;
+  T low, high;
+  std::int64_t subspace = 0;
+  T* values = nullptr;
+  T* vectors = nullptr;
+  T* residuals = nullptr;
+  std::int64_t found = 0;
+  std::int64_t round = 0;
+  T error = 0;
+  interval_answer answer = interval_answer::success;
+};
+
+// What the filter solver works with besides, and keeps between requests.
+template <class T>
+struct filter_state {
+  filter_request request = filter_request::start;
+  std::complex<T> shift;
+  T* work;                        // order x subspace
+  std::complex<T>* complex_work;  // the same
+  T* projected[2];                // subspace x subspace
+  T* filter_values;               // subspace
+};
+
+// As callers without wishes have them.
+interval_parameters default_interval_parameters();
+
+template <class T>
+void search_by_contour(const pencil<T>& matrices, interval_search<T>& search);
+
+// Goes on up to the next request.
+template <class T>
+void search_by_filter(std::int64_t n, filter_state<T>& state, interval_search<T>& search);
+
+}  // namespace ozr::eigen
+
+// The arguments that all exported solvers end with.
+#define OZR_INTERVAL_SEARCH(T)                                                                             \
+  ozr::eigen::interval_parameters *parameters, T *error, std::int64_t *round, const T *low, const T *high, \
+      const std::int64_t *subspace, T *values, T *vectors, std::int64_t *found, T *residuals,              \
+      ozr::eigen::interval_answer *answer

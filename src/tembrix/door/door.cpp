@@ -1,0 +1,177 @@
+// The front door of the direct solver on one process; ozr/tembrix.h tells its contract. It checks the whole
+// call before it changes anything, picks the road for each factorisation and solve, and measures what comes
+// back.
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "common/tembrix/builds.h"
+#include "src/tembrix/door/fused_road.h"
+#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/out_of_core_road.h"
+#include "src/tembrix/door/refinement.h"
+
+namespace ozr::tembrix::door {
+namespace {
+
+template <class Int>
+struct solver : handle_owner {
+  virtual void check(const door_call<Int>& call) const = 0;
+  // These answer 0 or that the result is not accurate, and throw all other errors.
+  virtual int factorise(const door_call<Int>& call) = 0;
+  virtual int solve(const door_call<Int>& call) = 0;
+};
+
+int64_t leaves_for(const settings& chosen) {
+  if (chosen.out_of_core) return 1;
+  // Any numbering of the supernodes will do for fused drivers with one leaf.
+  const int64_t fused = chosen.suits_fused_drivers() ? leaves_for_fused_drivers() : 1;
+  return fused > 1 ? fused : leaves_for_machine();
+}
+
+template <class T, class Int>
+class solver_of final : public solver<Int> {
+ public:
+  // Fills the handle's slots behind the first, where the fused drivers can work with it.
+  solver_of(const settings& chosen, const door_call<Int>& call, pds_handle<Int>& handle)
+      : problem_(chosen, call.ia, call.ja, static_cast<const T*>(call.a), call.perm, leaves_for(chosen)),
+        factors_(chosen.factors_kept) {
+    if (chosen.out_of_core) out_of_core_ = std::make_unique<out_of_core_road<T, Int>>(problem_);
+    if (!chosen.suits_fused_drivers()) return;
+    fused_ = std::make_unique<fused_state<T, Int>>(problem_, factors_, call.ia, call.ja,
+                                                   leaves_for_fused_drivers());
+    fused_->records.lend_to(handle);
+  }
+
+  void check(const door_call<Int>& call) const override {
+    call.check_against(problem_.chosen);
+    call.check_arrays(problem_.chosen, problem_.copy.given_entries());
+    fail_unless(call.steps().factorise || factors_[call.factor_number - 1].ready, OZR_TEMBRIX_WRONG_CALL);
+  }
+
+  int factorise(const door_call<Int>& call) override {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    const solve_request<T> solved = call.steps().solve ? request_of(call) : solve_request<T>{};
+    if (call.lists_changes(problem_.chosen)) {
+      factorise_fused(*fused_, call, solved);
+    } else {
+      set_ready(call, false);
+      problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
+      out_of_core_ ? out_of_core_->factorise(kept, solved, call.message_level)
+                   : factorise_in_core(problem_, kept, static_cast<T*>(call.x));
+      set_ready(call, true);
+    }
+    report_pivots(problem_.chosen, kept.counts, call.control);
+    return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
+  }
+
+  int solve(const door_call<Int>& call) override {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    const solve_request<T> request = request_of(call);
+    call.control[control::refinement_steps] = 0;
+    if (request.columns == 0) return OZR_TEMBRIX_SUCCESS;
+    const int64_t values = product_of(problem_.order(), request.columns);
+
+    // A fused driver has solved while it factorised.
+    if (!call.lists_changes(problem_.chosen) || !call.steps().factorise) solve_once(call, request);
+    const int error = request.is_whole() ? refined(call, request) : unmeasured(kept.counts.replaced);
+    if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
+    return error;
+  }
+
+  int64_t factor_bytes() const override {
+    int64_t elements = 0;
+    for (const kept_factor<T, Int>& kept : factors_) elements += kept.lower.size() + kept.upper.size();
+    return elements * sizeof(T);
+  }
+
+ private:
+  solve_request<T> request_of(const door_call<Int>& call) const {
+    return {call.nrhs,
+            static_cast<const T*>(call.b),
+            static_cast<T*>(call.x),
+            call.control[control::solve_op],
+            call.steps().stage,
+            call.partial_mode(problem_.chosen)};
+  }
+
+  void set_ready(const door_call<Int>& call, bool ready) {
+    factors_[call.factor_number - 1].ready = ready;
+    if (fused_) fused_->show_factor(call.factor_number);
+  }
+
+  // Picks the road.
+  void solve_once(const door_call<Int>& call, const solve_request<T>& request) const {
+    if (call.lists_changes(problem_.chosen)) return solve_fused(*fused_, call, request);
+    const kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    out_of_core_ ? out_of_core_->solve(kept, request) : solve_in_core(problem_, kept, request);
+  }
+
+  int refined(const door_call<Int>& call, const solve_request<T>& request) {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    const ozr::operation op = matrix_operation(request.op);
+    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
+      problem_.matrix(kept).residual(op, columns, b, x, r);
+    };
+    const auto correction = [&](int64_t columns, const T* r, T* d) {
+      solve_once(call, {columns, r, d, request.op});
+    };
+    const double* const row_sums = problem_.row_sums(kept, op);
+    if (!call.lists_changes(problem_.chosen))
+      return refine(problem_.order(), row_sums, request, call.control, residual, correction);
+    refine_fused(*fused_, call, request);
+    return mend(problem_.order(), row_sums, request, call.control, residual, correction);
+  }
+
+  problem<T, Int> problem_;
+  std::vector<kept_factor<T, Int>> factors_;
+  std::unique_ptr<out_of_core_road<T, Int>> out_of_core_;  // null in core
+  std::unique_ptr<fused_state<T, Int>> fused_;             // null where the fused drivers don't suit
+};
+
+template <class Int>
+void analyse(pds_handle<Int>& handle, const door_call<Int>& call) {
+  const settings chosen = call.chosen_settings();
+  call.check_pattern(chosen, 0, chosen.n);
+  if (call.steps().factorise) call.check_against(chosen);
+  call.check_arrays(chosen, call.ia[chosen.n] - call.ia[0]);
+  release(handle);
+  handle.owner = with_element(chosen, [&]<class T>(std::type_identity<T>) -> handle_owner* {
+    return new solver_of<T, Int>(chosen, call, handle);
+  });
+}
+
+template <class Int>
+int run(void* slots, const door_call<Int>& call) {
+  fail_unless(slots != nullptr, OZR_TEMBRIX_WRONG_CALL);
+  auto& handle = *static_cast<pds_handle<Int>*>(slots);
+  if (call.phase == OZR_TEMBRIX_RELEASE) {
+    release(handle);
+    return OZR_TEMBRIX_SUCCESS;
+  }
+  const phase_steps runs = call.steps();
+  if (runs.analyse) analyse(handle, call);
+  if (!runs.factorise && !runs.solve) return OZR_TEMBRIX_SUCCESS;
+
+  solver<Int>* const held = owner_of<solver<Int>>(handle);
+  fail_unless(held != nullptr, OZR_TEMBRIX_WRONG_CALL);
+  held->check(call);
+  const int error = runs.factorise ? held->factorise(call) : OZR_TEMBRIX_SUCCESS;
+  return runs.solve ? held->solve(call) : error;
+}
+
+}  // namespace
+
+#define OZR_EXPORT_DOOR(mark, Int)                                                                        \
+  extern "C" OZR_API void ozr_pds_##mark##tembrix(                                                        \
+      void* handle, const Int* factors_kept, const Int* factor_number, const Int* type, const Int* phase, \
+      const Int* n, const void* a, const Int* ia, const Int* ja, const Int* perm, const Int* nrhs,        \
+      Int* control, const Int* message_level, void* b, void* x, Int* error) {                             \
+    const auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm,  \
+                                           nrhs, control, message_level, b, x);                           \
+    const int result = error_of([&] { return run(handle, call); });                                       \
+    if (error) *error = result;                                                                           \
+  }
+OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)
+
+}  // namespace ozr::tembrix::door

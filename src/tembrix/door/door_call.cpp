@@ -1,0 +1,134 @@
+#include "src/tembrix/door/door_call.h"
+
+#include <algorithm>
+
+namespace ozr::tembrix::door {
+namespace {
+
+void require(bool holds) { fail_unless(holds, OZR_TEMBRIX_WRONG_CALL); }
+
+bool within(int64_t value, int64_t least, int64_t most) { return value >= least && value <= most; }
+
+}  // namespace
+
+template <class Int>
+door_call<Int> door_call<Int>::read(const Int* factors_kept, const Int* factor_number, const Int* type,
+                                    const Int* phase, const Int* n, const void* a, const Int* ia,
+                                    const Int* ja, const Int* perm, const Int* nrhs, Int* control,
+                                    const Int* message_level, void* b, void* x) {
+  // A scalar that isn't there reads as a number that no check lets pass. A release reads none.
+  const bool releases = phase && *phase == OZR_TEMBRIX_RELEASE;
+  const auto at = [&](const Int* address) {
+    return address && (!releases || address == phase) ? *address : Int{-999};
+  };
+  return {at(factors_kept),
+          at(factor_number),
+          at(type),
+          at(phase),
+          at(n),
+          a,
+          ia,
+          ja,
+          perm,
+          at(nrhs),
+          control,
+          std::max<Int>(at(message_level), 0),
+          b,
+          x};
+}
+
+template <class Int>
+phase_steps door_call<Int>::steps() const {
+  require(control != nullptr);
+  switch (phase) {
+    case OZR_TEMBRIX_ANALYSE:
+      return {.analyse = true};
+    case OZR_TEMBRIX_ANALYSE_FACTORISE:
+      return {.analyse = true, .factorise = true};
+    case OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE:
+      return {.analyse = true, .factorise = true, .solve = true};
+    case OZR_TEMBRIX_FACTORISE:
+      return {.factorise = true};
+    case OZR_TEMBRIX_FACTORISE_SOLVE:
+      return {.factorise = true, .solve = true};
+    case OZR_TEMBRIX_SOLVE:
+      return {.solve = true};
+    case OZR_TEMBRIX_FORWARD:
+      return {.solve = true, .stage = stage::forward};
+    case OZR_TEMBRIX_DIAGONAL:
+      return {.solve = true, .stage = stage::diagonal};
+    case OZR_TEMBRIX_BACKWARD:
+      return {.solve = true, .stage = stage::backward};
+    default:
+      throw failure{OZR_TEMBRIX_WRONG_CALL};
+  }
+}
+
+template <class Int>
+settings door_call<Int>::chosen_settings() const {
+  constexpr int types[] = {2, -2, 11, 4, -4, 6, 13};
+  require(std::ranges::count(types, type) == 1 && n >= 1 && factors_kept >= 1);
+  const Int partial = control[control::partial_solve], schur = control[control::schur];
+  const int64_t blocks = control[control::blocks];
+  require(within(partial, 0, 3) && within(schur, 0, 2));
+
+  settings chosen{.type = type, .n = n, .factors_kept = factors_kept};
+  chosen.single = control[control::single_precision] != 0;
+  chosen.zero_based = control[control::zero_based] != 0;
+  chosen.out_of_core = control[control::out_of_core] == 2;
+  chosen.block_size = std::max<int64_t>(blocks, 1);
+  // Beyond 100 percent no two rows are alike.
+  if (blocks < 0 && !chosen.unsymmetric() && !chosen.out_of_core)
+    chosen.similarity = -std::max<int64_t>(blocks, -101);
+  if (partial != 0 || schur != 0) {
+    // perm can't be both the marks and a list of changed rows, which may be shorter.
+    require(perm && !(steps().factorise && control[control::low_rank] == 1));
+    chosen.marked_rows = std::count(perm, perm + n, 1);
+    if (chosen.marked_rows > 0) chosen.schur_mode = schur;
+  }
+  chosen.matching =
+      control[control::matching] > 0 && !chosen.definite() && chosen.marked_rows == 0 && !chosen.has_blocks();
+  require(!chosen.out_of_core || (chosen.marked_rows == 0 && chosen.block_size == 1 && factors_kept == 1));
+  return chosen;
+}
+
+template <class Int>
+void door_call<Int>::check_pattern(const settings& chosen, int64_t first_row, int64_t rows) const {
+  const Int base = chosen.zero_based ? 0 : 1;
+  require(ia && ia[0] == base && std::is_sorted(ia, ia + rows + 1) && (ja || ia[rows] == base));
+  for (int64_t i = 0; i < rows; ++i) {
+    const int64_t first = (chosen.unsymmetric() ? 0 : first_row + i) + base;
+    for (int64_t k = ia[i] - base; k < ia[i + 1] - base; ++k)
+      require(within(ja[k], first, chosen.n - 1 + base));
+  }
+}
+
+template <class Int>
+void door_call<Int>::check_against(const settings& analysed) const {
+  const phase_steps runs = steps();
+  require(type == analysed.type && n == analysed.n);
+  require(within(factor_number, 1, std::min<int64_t>(factors_kept, analysed.factors_kept)));
+  if (runs.factorise) {
+    require(control[control::low_rank] != 1 || analysed.marked_rows == 0);
+    require(!lists_changes(analysed) || perm);
+  }
+  if (!runs.solve) return;
+  require(nrhs >= 0 && within(control[control::solve_op], 0, 2) &&
+          within(control[control::partial_solve], 0, 3));
+  // The Schur block goes where the solution would, and without its factor only the outer stages work.
+  require(analysed.schur_mode == 0 || !runs.factorise);
+  require(analysed.schur_mode != 1 || runs.stage == stage::forward || runs.stage == stage::backward);
+}
+
+template <class Int>
+void door_call<Int>::check_arrays(const settings& analysed, int64_t entries, held_arrays held) const {
+  const phase_steps runs = steps();
+  if (runs.factorise || (runs.analyse && analysed.matching)) require(a || entries == 0);
+  if (runs.factorise && analysed.schur_mode != 0) require(x || !held.schur_block);
+  if (runs.solve && nrhs > 0) require((b || !held.b) && (x || !held.x) && (b != x || !held.b || !held.x));
+}
+
+template struct door_call<int64_t>;
+template struct door_call<int32_t>;
+
+}  // namespace ozr::tembrix::door

@@ -1,0 +1,59 @@
+#include "common/tembrix/builds.h"
+#include "src/tembrix/door/roads.h"
+#include "src/tembrix/queue_factorisation.h"
+#include "src/tembrix/threaded_solve.h"
+
+namespace ozr::tembrix::door {
+
+template <class T, class Int>
+void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, T* schur_block) {
+  given.make_room(kept);
+  const workspace<T> by_blocks = given.values_by_blocks(kept);
+  const workspace<Int> factored = needed<Int>(given.structure.supernode_count, 0);
+  Int error = 0;
+  factor_arguments<T, Int> arguments = given.arguments(kept, by_blocks);
+  arguments.factored = factored.data();
+  arguments.error = &error;
+  arguments.schur_mode = static_cast<Int>(given.chosen.schur_mode);
+  arguments.schur_size = static_cast<Int>(given.structure.trailing_size);
+  arguments.schur_block = schur_block;
+
+  factorise_by_queue(arguments);
+  fail_unless(error == 0, error_of_launcher(error));
+}
+
+template <class T, class Int>
+void solve_in_core(const problem<T, Int>& given, const kept_factor<T, Int>& kept,
+                   const solve_request<T>& request) {
+  const analysis<Int>& s = given.structure;
+  const factor_view<T, Int> factor = given.view(kept);
+  solver_words words = given.words(kept.form);
+  words.thread_count = thread_budget();
+  words.solve_stage = request.stage;
+  words.solve_op = op_of_control(request.op);
+  const pds_partial_solve partial{{}, request.partial_mode, request.partial_mode != 0 ? s.trailing_size : 0};
+  const workspace<T> work = needed<T>(given.order());
+  const solve_arguments<Int> arguments{request.columns,
+                                       request.x,
+                                       const_cast<T*>(request.b),
+                                       work.data(),
+                                       s.unpermuted_index.data(),
+                                       s.callers_block_start.data(),
+                                       s.match_perm.data(),
+                                       s.column_supernode.data(),
+                                       s.subtree_words.data(),
+                                       given.scaling.data(),
+                                       s.shape(),
+                                       factor.lower,
+                                       factor.upper,
+                                       factor.row_pivots,
+                                       factor.col_pivots};
+  fail_unless(solve_on_threads<T>(arguments, words, partial), OZR_TEMBRIX_NO_MEMORY);
+}
+
+#define OZR_INSTANTIATE(mark, field, Int, T)                                         \
+  template void factorise_in_core(const problem<T, Int>&, kept_factor<T, Int>&, T*); \
+  template void solve_in_core(const problem<T, Int>&, const kept_factor<T, Int>&, const solve_request<T>&);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr::tembrix::door

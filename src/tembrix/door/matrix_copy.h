@@ -1,0 +1,100 @@
+// The front door's own copy of the caller's matrix: single rows from 0, sorted, repeats added up, whatever
+// blocks, base and order the caller has. A symmetric matrix keeps its upper triangle.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+#include "common/operation.h"
+#include "common/share.h"
+#include "common/tembrix/scalars.h"
+#include "src/tembrix/door/columns.h"
+#include "src/tembrix/door/door_call.h"
+#include "src/tembrix/door/pattern.h"
+
+namespace ozr::tembrix::door {
+
+using ozr::real_of;
+
+// The pattern, and the way of the caller's values into it.
+template <class Int>
+class matrix_copy {
+ public:
+  // From a pattern that was checked. Diagonals are added, unless a matching will bring other entries there.
+  matrix_copy(const settings& chosen, const Int* ia, const Int* ja)
+      : matrix_copy(chosen, ia, ja, {0, chosen.n}, {0, chosen.n}) {}
+  // The same for the rows `held`, as the caller counts them. He gives some of them, or none; the others are
+  // empty.
+  matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given, ozr::range held);
+
+  const pattern<Int>& rows() const { return rows_; }
+  int64_t given_entries() const { return given_entries_; }
+
+  // The diagonal of a Hermitian matrix is real, whatever the caller gives.
+  template <class T>
+  void gather(const T* given, T* values) const {
+    std::fill_n(values, rows_.entries(), T(0));
+    for (int64_t k = 0; k < place_.size(); ++k) {
+      if (place_[k] >= 0) values[place_[k]] += given[k];
+    }
+    for (int64_t i = 0; hermitian_ && i < rows_.rows; ++i)
+      values[rows_.row_start[i]] = std::real(values[rows_.row_start[i]]);
+  }
+
+  template <class T>
+  void check_numbers(const T* given) const {
+    const auto is_none = [](T value) { return value != value; };
+    fail_unless(std::none_of(given, given + place_.size(), is_none), OZR_TEMBRIX_NOT_A_NUMBER);
+  }
+
+ private:
+  pattern<Int> rows_;
+  workspace<Int> place_;  // of each given value; -1 below the diagonal in a diagonal block
+  int64_t given_entries_;
+  bool hermitian_;
+};
+
+// The pattern with values.
+template <class T, class Int>
+struct sparse_matrix {
+  const pattern<Int>& rows;
+  const T* values;
+  bool whole;             // else the upper triangle of a symmetric matrix
+  int sign;               // -1: Hermitian
+  int64_t first_row = 0;  // where these are only some rows of the matrix
+
+  // Calls visit(i, j, value) for the entries of op(A), mirrored ones too.
+  template <class Visit>
+  void for_each_entry(ozr::operation op, const Visit& visit) const {
+    for (int64_t line = 0, i = first_row; line < rows.rows; ++line, ++i) {
+      for (int64_t k = rows.row_start[line]; k < rows.row_start[line + 1]; ++k) {
+        const int64_t j = rows.col_index[k];
+        const T value = conjugates(op) ? ozr::conjugate(values[k]) : values[k];
+        const int64_t row = transposes(op) ? j : i, column = transposes(op) ? i : j;
+        visit(row, column, value);
+        if (!whole && i != j) visit(column, row, mirror(value, sign));
+      }
+    }
+  }
+
+  // The sums of the moduli in the rows of op(A).
+  workspace<double> row_sums(ozr::operation op) const {
+    workspace<double> sums = needed<double>(rows.rows, 0);
+    for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += modulus(value); });
+    return sums;
+  }
+
+  // r = b - op(A) x
+  void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r) const {
+    const int64_t n = rows.rows;
+    for_each_column(columns, n, [&](int64_t c) {
+      const T* __restrict const known = x + c * n;
+      T* __restrict const rest = r + c * n;
+      std::copy_n(b + c * n, n, rest);
+      for_each_entry(op, [&](int64_t i, int64_t j, T value) { rest[i] -= value * known[j]; });
+    });
+  }
+};
+
+}  // namespace ozr::tembrix::door

@@ -1,0 +1,54 @@
+// The order in which the front doors eliminate: a nested dissection, around what must keep its
+// place.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix/tree.h"
+#include "src/tembrix/door/pattern.h"
+#include "src/tembrix/ordering.h"
+
+namespace ozr::tembrix::door {
+
+// The vertex at each position. Partners are dissected as one vertex and come side by side; marked vertices
+// are left out and come last. A `Graph` has vertices() and neighbours(v), from 0.
+template <class Graph, class Int, class Marked>
+workspace<Int> dissect(const Graph& graph, const workspace<Int>& partner, const Marked& marked) {
+  const int64_t n = graph.vertices();
+  const workspace<Int> unit_of = needed<Int>(n, no_node), leader = needed<Int>(n);
+  const auto for_members = [&](Int unit, const auto& visit) {
+    visit(leader[unit]);
+    if (partner && partner[leader[unit]] != no_node) visit(partner[leader[unit]]);
+  };
+  Int units = 0;
+  for (Int v = 0; v < n; ++v) {
+    if (marked(v) || unit_of[v] != no_node) continue;
+    leader[units] = v;
+    for_members(units, [&](Int member) { unit_of[member] = units; });
+    ++units;
+  }
+
+  workspace<Int> order = needed<Int>(n);
+  Int* next = order.data();
+  if (units > 0) {
+    const auto joined = pattern<Int>::collect(units, [&](Int unit, const auto& add) {
+      for_members(unit, [&](Int member) {
+        for (const Int v : graph.neighbours(member)) {
+          if (unit_of[v] != no_node && unit_of[v] != unit) add(unit_of[v]);
+        }
+      });
+    });
+    const workspace<Int> unit_at = needed<Int>(units), position = needed<Int>(units);
+    Int tree[4];
+    fail_unless(nested_dissection<Int>(units, joined.row_start.data(), joined.col_index.data(), {}, 1,
+                                       unit_at.data(), position.data(), tree) == 0,
+                OZR_TEMBRIX_NO_MEMORY);
+    for (const Int unit : unit_at) for_members(unit, [&](Int member) { *next++ = member; });
+  }
+  for (Int v = 0; v < n; ++v) {
+    if (marked(v)) *next++ = v;
+  }
+  return order;
+}
+
+}  // namespace ozr::tembrix::door

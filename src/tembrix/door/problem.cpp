@@ -1,0 +1,192 @@
+#include "src/tembrix/door/problem.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "common/tembrix/builds.h"
+
+namespace ozr::tembrix::door {
+namespace {
+
+template <class T, class Int>
+pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, const T* a) {
+  if (!chosen.matching) return {};
+  const int64_t n = copy.rows().rows;
+  const workspace<T> values = needed<T>(copy.rows().entries());
+  copy.gather(a, values.data());
+  const sparse_matrix<T, Int> matrix{copy.rows(), values.data(), chosen.unsymmetric(), 1};
+
+  // Word i + 1 is the start of row i until that row is filled, and then its end.
+  const workspace<int64_t> row_start = needed<int64_t>(n + 2, 0);
+  matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t, T) { ++row_start[i + 2]; });
+  std::partial_sum(row_start.begin(), row_start.end(), row_start.begin());
+  const workspace<Int> col_index = needed<Int>(row_start[n + 1]);
+  const workspace<double> moduli = needed<double>(col_index.size());
+  matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
+    const int64_t k = row_start[i + 1]++;
+    col_index[k] = static_cast<Int>(j);
+    moduli[k] = modulus(value);
+  });
+
+  // A quarter of the range is left for the right-hand sides and solutions, which are scaled too.
+  constexpr int most_exponent = std::numeric_limits<real_of<T>>::max_exponent * 3 / 4;
+  const auto match = chosen.unsymmetric() ? match_rows<Int> : match_pairs<Int>;
+  return match({n, row_start.data(), col_index.data(), moduli.data()}, most_exponent);
+}
+
+}  // namespace
+
+template <class T, class Int>
+problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks,
+                         int64_t leaves, const column_counter<Int>& counter)
+    : chosen(chosen),
+      copy(chosen, ia, ja),
+      structure(chosen, copy.rows(), marks, aids_for(chosen, copy, a), leaves, counter) {
+  if (!structure.aids.scaling) return;
+  scaling = needed<real_of<T>>(2 * order());
+  std::ranges::copy(structure.aids.scaling, scaling.begin());
+}
+
+template <class T, class Int>
+solver_words problem<T, Int>::words(factor_form form) const {
+  solver_words words{};
+  words.block_rows = structure.n;
+  words.value_kind = ozr::is_complex<T> ? 2 : 1;
+  words.matrix_type = chosen.type;
+  words.supernode_count = structure.supernode_count;
+  words.pivoting = form.kind == factor_kind::bunch_kaufman;
+  words.tree_groups = structure.leaves;
+  words.matching_on = words.scaling_on = scaling ? 1 : 0;
+  words.trailing_mode = chosen.schur_mode;
+  words.trailing_rows = structure.trailing_size;
+  words.components = chosen.block_size;
+  words.vbsr = structure.vbsr_point_start ? 1 : 0;
+  return words;
+}
+
+template <class T, class Int>
+void problem<T, Int>::take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const {
+  take_values(a, form_of_type(chosen.type, control[control::pivoting]), kept);
+  if (control[control::nan_test] != 0) copy.check_numbers(a);
+}
+
+template <class T, class Int>
+void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, Int>& kept) const {
+  kept.ready = false;
+  kept.form = form;
+  kept.counts = {};
+  for (auto& sums : kept.row_sums) sums = {};
+  if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
+  copy.gather(a, kept.matrix_values.data());
+}
+
+template <class T, class Int>
+real_of<T> problem<T, Int>::pivot_threshold(const kept_factor<T, Int>& kept) const {
+  double largest = 0;
+  matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
+    largest =
+        std::max(largest, scaling ? modulus(value) * scaling[order() + i] * scaling[j] : modulus(value));
+  });
+  return threshold_for<T>(largest);
+}
+
+template <class T, class Int>
+workspace<T> problem<T, Int>::values_by_blocks(const kept_factor<T, Int>& kept) const {
+  if (!structure.block_partition) return {};
+  const pattern<Int>&rows = copy.rows(), &blocks = structure.blocks;
+  const Int* const first = structure.block_partition.data();
+  workspace<T> values = needed<T>(structure.value_block_start[blocks.entries()], 0);
+  for (int64_t b = 0; b < blocks.rows; ++b) {
+    for (int64_t i = first[b]; i < first[b + 1]; ++i) {
+      for (int64_t k = rows.row_start[i], block = blocks.row_start[b]; k < rows.row_start[i + 1]; ++k) {
+        while (first[blocks.col_index[block] + 1] <= rows.col_index[k]) ++block;
+        const int64_t column = rows.col_index[k] - first[blocks.col_index[block]];
+        values[structure.value_block_start[block] + i - first[b] + column * (first[b + 1] - first[b])] =
+            kept.matrix_values[k];
+      }
+    }
+  }
+  return values;
+}
+
+template <class T, class Int>
+void problem<T, Int>::make_room(kept_factor<T, Int>& kept) const {
+  const factor_shape<Int> shape = structure.shape();
+  const int64_t stored_values = chosen.suits_fused_drivers() ? copy.given_entries() : 0;
+  if (!kept.lower) kept.lower = needed<T>(shape.lower_offset(shape.supernodes + 1) + stored_values);
+  if (!kept.upper && chosen.unsymmetric()) kept.upper = needed<T>(shape.upper_offset(shape.supernodes + 1));
+  if (!kept.pivots) kept.pivots = needed<Int>(2 * order());
+}
+
+template <class T, class Int>
+factor_arguments<T, Int> problem<T, Int>::tables() const {
+  const analysis<Int>& s = structure;
+  factor_arguments<T, Int> given;
+  given.order = static_cast<Int>(s.n);
+  given.entry_start = s.entry_start.data();
+  given.entry_target = s.entry_target.data();
+  given.entry_value = s.entry_value.data();
+  given.upper_entry_start = s.upper_entry_start.data();
+  given.upper_entry_target = s.upper_entry_target.data();
+  given.block_size = static_cast<Int>(s.largest_block);
+  given.value_block_start = s.value_block_start.data();
+  given.scaling_enabled = scaling ? 1 : 0;
+  given.scaling_factors = scaling.data();
+  given.entry_row_scale = s.entry_row_scale.data();
+  given.value_scale_index = s.value_scale_index.data();
+  given.unpermuted_index = s.unpermuted_index.data();
+
+  given.update_marker = s.update_count.data();
+  given.update_start = s.update_start.data();
+  given.update_source = s.update_source.data();
+  given.update_rows = s.update_rows.data();
+  given.schedule = s.schedule.data();
+  given.supernode_parent = s.supernode_parent.data();
+
+  given.supernode_count = static_cast<Int>(s.supernode_count);
+  given.supernode_first_column = s.supernode_first_column.data();
+  given.column_supernode = s.column_supernode.data();
+  given.row_index_start = s.row_index_start.data();
+  given.row_indices = s.row_indices.data();
+  given.lower_pointer = s.lower_pointer.data();
+  given.upper_pointer = s.upper_pointer.data();
+  given.vbsr_lower_pointer = s.vbsr_lower_pointer.data();
+  given.vbsr_point_start = s.vbsr_point_start.data();
+
+  given.unsymmetric = chosen.unsymmetric();
+  given.pivoting = chosen.definite() ? 0 : 2;
+  return given;
+}
+
+template <class T, class Int>
+factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
+                                                    const workspace<T>& by_blocks) const {
+  factor_arguments<T, Int> given = tables();
+  given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
+  given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
+  given.conjugation_sign = kept.form.sign();
+  if (!chosen.definite()) given.pivot_threshold = pivot_threshold(kept);
+
+  const factor_view<T, Int> factor = view(kept);
+  given.lower_values = factor.lower;
+  given.upper_values = factor.upper;
+  given.row_pivots = factor.row_pivots;
+  given.col_pivots = factor.col_pivots;
+  given.bad_pivots = &kept.counts.replaced;
+  given.positive_pivots = &kept.counts.positive;
+  given.negative_pivots = &kept.counts.negative;
+  return given;
+}
+
+template <class T, class Int>
+const double* problem<T, Int>::row_sums(kept_factor<T, Int>& kept, ozr::operation op) const {
+  workspace<double>& sums = kept.row_sums[chosen.unsymmetric() && transposes(op)];
+  if (!sums) sums = matrix(kept).row_sums(op);
+  return sums.data();
+}
+
+#define OZR_INSTANTIATE(mark, field, Int, T) template struct problem<T, Int>;
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr::tembrix::door

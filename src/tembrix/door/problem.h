@@ -1,0 +1,93 @@
+// An analysed matrix and its factors: what every road behind the front doors starts from.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix/factor_arguments.h"
+#include "common/tembrix/sweeps.h"
+#include "src/tembrix/door/analysis.h"
+#include "src/tembrix/door/matrix_copy.h"
+
+namespace ozr::tembrix::door {
+
+template <class Int>
+struct pivot_counts {
+  Int replaced = 0, positive = 0, negative = 0;
+};
+
+// Pivots below this are replaced in a matrix whose largest modulus is given.
+template <class T>
+real_of<T> threshold_for(double largest) {
+  constexpr double tiny = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
+  return static_cast<real_of<T>>(tiny * (largest > 0 ? largest : 1));
+}
+
+// What a handle keeps for one factor number.
+template <class T, class Int>
+struct kept_factor {
+  bool ready = false;
+  factor_form form{};
+  pivot_counts<Int> counts;
+  workspace<T> matrix_values;     // for the door's copy of the pattern
+  workspace<double> row_sums[2];  // of |A| and |A'|, once a solve has asked
+  workspace<T> lower, upper;      // stay for the next factorisation
+  workspace<Int> pivots;          // of the rows, then of the columns
+};
+
+template <class T, class Int>
+struct problem {
+  // Analyses a matrix that was checked. `a` is read for the matching alone.
+  problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks, int64_t leaves,
+          const column_counter<Int>& counter = {});
+
+  settings chosen;
+  matrix_copy<Int> copy;
+  analysis<Int> structure;
+  workspace<real_of<T>> scaling;  // that of the analysis, in the matrix's precision
+
+  int64_t order() const { return copy.rows().rows; }
+  sparse_matrix<T, Int> matrix(const kept_factor<T, Int>& kept) const {
+    return {copy.rows(), kept.matrix_values.data(), chosen.unsymmetric(), chosen.hermitian() ? -1 : 1};
+  }
+  factor_view<T, Int> view(const kept_factor<T, Int>& kept) const {
+    return {structure.shape(), kept.lower.data(), kept.upper.data(), kept.pivots.data(),
+            kept.upper ? kept.pivots.data() + order() : nullptr};
+  }
+
+  // What analysis and factor say of the words of a solve.
+  solver_words words(factor_form form) const;
+
+  // The beginning of every factorisation: the number has no factor, and the caller's values and pivot rule.
+  void take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const;
+  void take_values(const T* a, factor_form form, kept_factor<T, Int>& kept) const;
+  // Pivots below it are replaced.
+  real_of<T> pivot_threshold(const kept_factor<T, Int>& kept) const;
+  // The values as the entry map counts them; no array where that is how they lie.
+  workspace<T> values_by_blocks(const kept_factor<T, Int>& kept) const;
+  // Gives the number its arrays in memory, unless it has them. Behind L the fused drivers keep the values.
+  void make_room(kept_factor<T, Int>& kept) const;
+  // What the analysis alone says of a launcher's arguments.
+  factor_arguments<T, Int> tables() const;
+  // All that analysis and factor say of a launcher's arguments: not the flags, error word and Schur block.
+  factor_arguments<T, Int> arguments(kept_factor<T, Int>& kept, const workspace<T>& by_blocks) const;
+
+  const double* row_sums(kept_factor<T, Int>& kept, ozr::operation op) const;
+};
+
+// The end of every factorisation that succeeded.
+template <class Counts, class Int>
+void report_pivots(const settings& chosen, const Counts& counts, Int* control) {
+  control[control::bad_pivots] = static_cast<Int>(counts.replaced);
+  if (!chosen.has_inertia()) return;
+  control[control::positive_pivots] = static_cast<Int>(counts.positive);
+  control[control::negative_pivots] = static_cast<Int>(counts.negative);
+}
+
+// The door's error for a launcher's error word.
+constexpr int error_of_launcher(int64_t word) {
+  if (word == factorisation_stopped) return OZR_TEMBRIX_STOPPED;
+  if (word == factorisation_without_memory) return OZR_TEMBRIX_NO_MEMORY;
+  return word == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_SINGULAR;
+}
+
+}  // namespace ozr::tembrix::door

@@ -1,0 +1,45 @@
+// What both front doors do about the accuracy of a result.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <functional>
+
+#include "src/tembrix/door/measure.h"
+#include "src/tembrix/door/roads.h"
+
+namespace ozr::tembrix::door {
+
+// The error word for what can't be measured.
+constexpr int unmeasured(int64_t replaced_pivots) {
+  return replaced_pivots == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+}
+
+// The steps that the measure asks for, which the control array counts on. The two functions are those of
+// measure_and_mend. Answers the error word.
+template <class T, class Int, class Residual, class Solve>
+int mend(int64_t n, const double* row_sums, const solve_request<T>& request, Int* control,
+         const Residual& residual, const Solve& correction) {
+  const measured found =
+      measure_and_mend(n, request.columns, row_sums, request.b, request.x, residual, correction);
+  control[control::refinement_steps] += found.steps;
+  return found.accurate ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+}
+
+// The same after the steps that the caller asked for.
+template <class T, class Int, class Residual, class Solve>
+int refine(int64_t n, const double* row_sums, const solve_request<T>& request, Int* control,
+           const Residual& residual, const Solve& correction) {
+  Int& steps = control[control::refinement_steps];
+  if (steps < control[control::refinement_limit]) {
+    const workspace<T> r = needed<T>(n * request.columns), d = needed<T>(n * request.columns);
+    for (; steps < control[control::refinement_limit]; ++steps) {
+      residual(request.columns, request.b, request.x, r.data());
+      correction(request.columns, r.data(), d.data());
+      std::transform(d.begin(), d.end(), request.x, request.x, std::plus());
+    }
+  }
+  return mend(n, row_sums, request, control, residual, correction);
+}
+
+}  // namespace ozr::tembrix::door

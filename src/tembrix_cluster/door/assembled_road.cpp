@@ -1,0 +1,348 @@
+#include "src/tembrix_cluster/door/assembled_road.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "common/tembrix/builds.h"
+#include "src/tembrix_cluster/distribution.h"
+#include "src/tembrix_cluster/steps.h"
+
+namespace ozr::tembrix::door {
+namespace {
+
+template <class Element>
+workspace<Element> copy_of(const Element* array, int64_t count) {
+  workspace<Element> copy = needed<Element>(count);
+  std::copy_n(array, count, copy.data());
+  return copy;
+}
+
+// The caller's matrix as rank 0 reads it: his own arrays, or those that the ranks' rows were assembled into.
+template <class T, class Int>
+struct whole_matrix {
+  const Int *ia, *ja;
+  const T* a;
+  workspace<Int> assembled_ia = {}, assembled_ja = {};
+  workspace<T> assembled_a = {};
+};
+
+// The column counts of rank 0's analysis, by all ranks. Every rank makes one; the others wait at the end of
+// its life for the order of the graph, which is 0 when the analysis has ended without asking.
+template <class Int>
+class shared_counting {
+ public:
+  explicit shared_counting(const communicator& ranks) : ranks_(ranks) {}
+  ~shared_counting() {
+    if (asked_) return;
+    if (const Int n = ranks_.value_of<Int>(0, 0); n > 0) count_together<Int>(ranks_, n, {});
+  }
+
+  workspace<Int> operator()(const ordered_pattern<Int>& graph) {
+    const auto shifted = [](const Int* from_zero, int64_t count) {
+      return from_one(copy_of(from_zero, count));
+    };
+    const Int n = static_cast<Int>(graph.vertices);
+    const workspace<Int> row_start = shifted(graph.row_start, n + 1),
+                         col_index = shifted(graph.col_index, graph.row_start[n]),
+                         perm = shifted(graph.perm, n), iperm = shifted(graph.iperm, n),
+                         parent = shifted(graph.parent, n);
+    workspace<Int> in_rows = needed<Int>(n), in_columns = needed<Int>(n);
+    asked_ = true;
+    (void)ranks_.value_of(0, n);
+    int64_t total = 0;
+    const counts_problem<Int> given{row_start.data(), col_index.data(), perm.data(),    iperm.data(),
+                                    parent.data(),    &total,           in_rows.data(), in_columns.data()};
+    fail_unless(count_together(ranks_, n, given), OZR_TEMBRIX_NO_MEMORY);
+    return in_columns;
+  }
+
+ private:
+  const communicator& ranks_;
+  bool asked_ = false;
+};
+
+template <class T, class Int>
+class assembled_road final : public cluster_road<T, Int> {
+ public:
+  assembled_road(const settings& chosen, const given_rows& rows)
+      : chosen_(chosen), rows_(rows), factors_(chosen.factors_kept) {}
+  ~assembled_road() override { copy_.release(chosen_.factors_kept); }
+
+  void analyse(const communicator& ranks, const door_call<Int>& call) {
+    together(ranks, [&] {
+      fail_unless(ranks.is_root() || copy_.prepare(chosen_.factors_kept), OZR_TEMBRIX_NO_MEMORY);
+      if (!rows_.spread || rows_.own.empty()) return;
+      own_ia_ = copy_of(call.ia, rows_.own.size() + 1);
+      own_ja_ = copy_of(call.ja, call.ia[rows_.own.size()] - call.ia[0]);
+    });
+    const whole_matrix<T, Int> whole = collect(ranks, call, chosen_.matching);
+    together(ranks, [&] {
+      shared_counting<Int> counting(ranks);
+      if (ranks.is_root()) analyse_on_root(ranks.size(), whole, counting);
+    });
+    ranks.broadcast(&sizes_.blocks, sizeof sizes_ / sizeof(int64_t));
+    together(ranks, [&] {
+      if (!ranks.is_root()) product_pattern_ = {0, needed<Int>(order() + 1), needed<Int>(sizes_.entries)};
+    });
+    ranks.broadcast(product_pattern_.row_start.data(), order() + 1);
+    ranks.broadcast(product_pattern_.col_index.data(), sizes_.entries);
+  }
+
+  ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
+    kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+    cluster_factor_arguments<T, Int> given;
+    workspace<T> by_blocks;
+    workspace<Int> flags;
+    {
+      const whole_matrix<T, Int> whole = collect(ranks, call, true);
+      together(ranks, [&] {
+        if (!kept.pivots) kept.pivots = needed<Int>(2 * order());
+        if (!ranks.is_root()) {
+          kept.form = form_of_type(chosen_.type, call.control[control::pivoting]);
+          if (!kept.matrix_values) kept.matrix_values = needed<T>(sizes_.entries);
+          return;
+        }
+        problem_->take_values(whole.a, call.control, kept);
+        if (!kept.lower) kept.lower = needed<T>(root_share_.lower);
+        if (!kept.upper && chosen_.unsymmetric()) kept.upper = needed<T>(root_share_.upper);
+        by_blocks = problem_->values_by_blocks(kept);
+        flags = needed<Int>(sizes_.supernodes, 0);
+        static_cast<factor_arguments<T, Int>&>(given) = problem_->arguments(kept, by_blocks);
+      });
+    }
+    ranks.broadcast(kept.matrix_values.data(), sizes_.entries);
+
+    const int64_t values_a_block = sizes_.variable ? 1 : sizes_.block_size * sizes_.block_size;
+    const int64_t lower_length = root_share_.lower / values_a_block,
+                  upper_length = root_share_.upper / values_a_block;
+    const int64_t value_count = by_blocks.size(),
+                  update_count = problem_ ? problem_->structure.update_source.size() : 0;
+    Int error = 0, replaced = 0, positive = 0, negative = 0;
+    describe(ranks, kept.form, given);
+    given.scaling_enabled = static_cast<Int>(sizes_.scaled);
+    given.message_level = call.message_level;
+    given.copy = &copy_;
+    given.factor_number = &call.factor_number;
+    given.row_start = entry_rows_.data();
+    given.node_table = node_table_.data();
+    given.lower_length = &lower_length, given.upper_length = &upper_length;
+    given.update_count = &update_count, given.value_count = &value_count;
+    given.factored = flags.data();
+    given.bad_pivots = &replaced, given.positive_pivots = &positive, given.negative_pivots = &negative;
+    given.error = &error;
+    factorise_together(given, sizes_.variable);
+    if (error < 0) {
+      const bool stopped = ranks.value_of<int32_t>(0, std::ranges::count(flags, 1) > 0);
+      throw failure{stopped ? OZR_TEMBRIX_STOPPED : OZR_TEMBRIX_NO_MEMORY};
+    }
+    fail_unless(error == 0, OZR_TEMBRIX_SINGULAR);
+
+    // The structure copy has the pivots of one factor only.
+    if (copy_.row_pivots) std::copy_n(copy_.row_pivots, order(), kept.pivots.data());
+    if (copy_.col_pivots) std::copy_n(copy_.col_pivots, order(), kept.pivots.data() + order());
+    return {replaced, positive, negative};
+  }
+
+  void solve(const communicator& ranks, Int number, const solve_request<T>& request) override {
+    const kept_factor<T, Int>& kept = factors_[number - 1];
+    workspace<T> work;
+    workspace<Int> marks;
+    together(ranks, [&] {
+      work = needed<T>(product_of(order(), request.columns));
+      marks = needed<Int>(sizes_.supernodes);
+    });
+    cluster_solve_arguments<T, Int> given = ranks.is_root() ? root_share(kept) : kept_share(number);
+    Int error = 0;
+    describe(ranks, kept.form, given);
+    given.row_pivots = kept.pivots.data(), given.col_pivots = kept.pivots.data() + order();
+    given.stage = request.stage;
+    given.op = static_cast<Int>(op_of_control(request.op));
+    given.nrhs = static_cast<Int>(request.columns);
+    given.x = work.data(), given.marks = marks.data(), given.error = &error;
+
+    // Only the ends of a whole solve are scaled. b meets the rows of op(A), x its columns.
+    const solve_steps runs = steps_of(request.stage);
+    const bool transposed = transposes(solve_operation(kept.form, given.op));
+    for_each_place(
+        request.columns, runs.forward && !transposed, runs.forward,
+        [&](int64_t own, int64_t callers, real_of<T> scale) { work[own] = request.b[callers] * scale; });
+    solve_together(given);
+    fail_unless(error == 0, OZR_TEMBRIX_NO_MEMORY);
+    for_each_place(
+        request.columns, runs.backward && transposed, runs.backward,
+        [&](int64_t own, int64_t callers, real_of<T> scale) { request.x[callers] = work[own] * scale; });
+  }
+
+  // The ranks' product knows no transposes: those are rank 0's own.
+  void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
+                const T* x, T* r) override {
+    const kept_factor<T, Int>& kept = factors_[number - 1];
+    if (op != ozr::operation::plain) {
+      if (problem_) problem_->matrix(kept).residual(op, columns, b, x, r);
+      return;
+    }
+    workspace<T> own_x, own_y;
+    together(ranks, [&] {
+      if (!ranks.is_root()) own_x = needed<T>(order() * columns), own_y = needed<T>(order() * columns);
+    });
+    // On rank 0 the product only reads x.
+    const bool done = multiply_together(ranks, order(), chosen_.type, product_pattern_.row_start.data(),
+                                        product_pattern_.col_index.data(), kept.matrix_values.data(), columns,
+                                        ranks.is_root() ? const_cast<T*>(x) : own_x.data(),
+                                        ranks.is_root() ? r : own_y.data());
+    fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
+    if (ranks.is_root()) std::transform(b, b + order() * columns, r, r, std::minus());
+  }
+
+  const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
+    const double* sums = nullptr;
+    together(ranks, [&] { sums = problem_ ? problem_->row_sums(factors_[number - 1], op) : nullptr; });
+    return sums;
+  }
+
+ private:
+  int64_t order() const { return chosen_.order(); }
+
+  whole_matrix<T, Int> collect(const communicator& ranks, const door_call<Int>& call,
+                               bool with_values) const {
+    if (!rows_.spread) return {call.ia, call.ja, static_cast<const T*>(call.a)};
+    const auto words = control_of_rows<Int>(chosen_, rows_.own);
+    const Int phase = with_values ? OZR_TEMBRIX_FACTORISE : OZR_TEMBRIX_ANALYSE;
+    Int *ia = nullptr, *ja = nullptr;
+    void* a = nullptr;
+    const bool done = assemble_matrix(ranks, chosen_.n, words.data(), phase, own_ia_.data(), own_ja_.data(),
+                                      with_values ? static_cast<const T*>(call.a) : nullptr, &ia, &ja, &a);
+    fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
+    return {ia,
+            ja,
+            static_cast<T*>(a),
+            workspace<Int>::of_owner(ia),
+            workspace<Int>::of_owner(ja),
+            workspace<T>::of_owner(static_cast<T*>(a))};
+  }
+
+  void analyse_on_root(int ranks, const whole_matrix<T, Int>& whole, shared_counting<Int>& counting) {
+    settings of_whole = chosen_;
+    if (rows_.spread) of_whole.zero_based = false;
+    const int64_t leaves = leaves_for_ranks(ranks);
+    problem_.emplace(of_whole, whole.ia, whole.ja, whole.a, nullptr, leaves,
+                     ranks > 1 ? column_counter<Int>(std::ref(counting)) : nullptr);
+    const analysis<Int>& s = problem_->structure;
+    const pattern<Int>& rows = problem_->copy.rows();
+    sizes_ = {s.n,
+              s.supernode_count,
+              s.largest_block,
+              s.vbsr_point_start ? 1 : 0,
+              problem_->scaling ? 1 : 0,
+              rows.entries()};
+    product_pattern_ = {0, from_one(rows.row_start), from_one(rows.col_index)};
+    entry_rows_ = from_one(s.block_partition ? s.blocks.row_start : rows.row_start);
+    node_table_ = needed<Int>(4 * leaves);
+    write_node_table(s.subtrees(), node_table_.data());
+
+    // The factorisation will find the same distribution.
+    process_tree<Int> tree{ranks, leaves, nullptr, nullptr};
+    const workspace<Int> range_table = needed<Int>(tree.range_table_length()),
+                         rank_tree = needed<Int>(tree.rank_tree_length());
+    distribute(ranks, leaves, node_table_.data(), s.supernode_first_column.data(), s.lower_pointer.data(),
+               range_table.data(), rank_tree.data());
+    tree.range_table = range_table.data();
+    root_share_ = share_lengths(s.shape(), chosen_.unsymmetric(), tree, 0);
+  }
+
+  // The scalars that the arguments of factorisation and solve have in common.
+  template <class Arguments>
+  void describe(const communicator& ranks, factor_form form, Arguments& given) const {
+    given.handle = static_cast<int32_t>(ranks.handle());
+    given.leaves = static_cast<Int>(leaves_for_ranks(ranks.size()));
+    given.order = static_cast<Int>(sizes_.blocks);
+    given.supernode_count = static_cast<Int>(sizes_.supernodes);
+    given.block_size = static_cast<Int>(sizes_.block_size);
+    given.unsymmetric = chosen_.unsymmetric();
+    given.pivoting = chosen_.definite() ? 0 : 2;
+    given.row_interchanges = form.kind != factor_kind::bunch_kaufman;
+    given.conjugation_sign = form.sign();
+  }
+
+  cluster_solve_arguments<T, Int> root_share(const kept_factor<T, Int>& kept) const {
+    const analysis<Int>& s = problem_->structure;
+    return {.supernode_first_column = s.supernode_first_column.data(),
+            .row_indices = s.row_indices.data(),
+            .row_index_start = s.row_index_start.data(),
+            .lower_pointer = s.lower_pointer.data(),
+            .upper_pointer = s.upper_pointer.data(),
+            .vbsr_lower_pointer = s.vbsr_lower_pointer.data(),
+            .vbsr_point_start = s.vbsr_point_start.data(),
+            .lower_values = kept.lower.data(),
+            .upper_values = kept.upper.data()};
+  }
+  cluster_solve_arguments<T, Int> kept_share(Int number) const {
+    return {.descriptor = copy_.descriptor,
+            .node_table = copy_.node_table,
+            .range_table = copy_.range_table,
+            .rank_tree = copy_.rank_tree,
+            .supernode_first_column = copy_.supernode_first_column,
+            .row_indices = copy_.row_indices,
+            .row_index_start = copy_.row_index_start,
+            .lower_pointer = copy_.lower_pointer,
+            .upper_pointer = copy_.upper_pointer,
+            .vbsr_lower_pointer = sizes_.variable ? copy_.variable_blocks->lower_pointer : nullptr,
+            .vbsr_point_start = sizes_.variable ? copy_.variable_blocks->point_start : nullptr,
+            .lower_values = copy_.lower_by_factor[number - 1],
+            .upper_values = copy_.upper_by_factor[number - 1]};
+  }
+
+  // On rank 0, calls visit(place in the factor's order, place in the caller's, scale) for all rows of some
+  // columns, on the side of the matrix's rows or of its columns.
+  template <class Visit>
+  void for_each_place(int64_t columns, bool of_rows, bool scaled, const Visit& visit) const {
+    if (!problem_) return;
+    const analysis<Int>& s = problem_->structure;
+    const Int* const matched_row = of_rows ? s.aids.matched_row.data() : nullptr;
+    const real_of<T>* const scaling =
+        scaled && problem_->scaling ? &problem_->scaling[of_rows ? order() : 0] : nullptr;
+    for (int64_t first = 0, n = order(); first < n * columns; first += n) {
+      for (int64_t k = 0; k < n; ++k) {
+        const int64_t i = matched_row ? matched_row[s.scalar_perm[k]] : s.scalar_perm[k];
+        visit(first + k, first + i, scaling ? scaling[i] : 1);
+      }
+    }
+  }
+
+  settings chosen_;
+  given_rows rows_;
+  workspace<Int> own_ia_, own_ja_;  // the caller's, while his rows are spread
+  // What all ranks know of the analysis.
+  struct {
+    int64_t blocks, supernodes, block_size, variable, scaled;
+    int64_t entries;  // of the door's copy of the matrix
+  } sizes_{};
+  pattern<Int> product_pattern_;  // of that copy, but from 1
+  // On ranks other than 0 these have only the form, the values of the matrix and the pivots.
+  std::vector<kept_factor<T, Int>> factors_;
+  structure_copy<T, Int> copy_{};
+
+  // Rank 0 only.
+  std::optional<problem<T, Int>> problem_;
+  workspace<Int> entry_rows_,
+      node_table_;  // from 1; the first starts the rows of the entries that the map counts
+  run_lengths root_share_;
+};
+
+}  // namespace
+
+template <class T, class Int>
+std::unique_ptr<cluster_road<T, Int>> analyse_assembled(const communicator& ranks, const settings& chosen,
+                                                        const given_rows& rows, const door_call<Int>& call) {
+  std::unique_ptr<assembled_road<T, Int>> road;
+  together(ranks, [&] { road = std::make_unique<assembled_road<T, Int>>(chosen, rows); });
+  road->analyse(ranks, call);
+  return road;
+}
+
+#define OZR_INSTANTIATE(mark, field, Int, T) \
+  template decltype(analyse_assembled<T, Int>) analyse_assembled<T, Int>;
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr::tembrix::door

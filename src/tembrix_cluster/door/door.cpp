@@ -1,0 +1,295 @@
+// The front door of the direct solver on several processes; ozr/tembrix_cluster.h tells its contract. All
+// ranks agree that the call is right before any changes anything. The door picks the road, brings b to rank 0
+// and x back, and lets rank 0 measure the solution as the door of one process does.
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "common/tembrix/builds.h"
+#include "common/tembrix_cluster/entries.h"
+#include "ozr/tembrix_cluster.h"
+#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/refinement.h"
+#include "src/tembrix_cluster/door/assembled_road.h"
+#include "src/tembrix_cluster/door/record_road.h"
+#include "src/tembrix_cluster/steps.h"
+
+namespace ozr::tembrix::door {
+namespace {
+
+void require(bool holds) { fail_unless(holds, OZR_TEMBRIX_WRONG_CALL); }
+
+// As positions 39 to 41 have it.
+template <class Int>
+given_rows rows_of(const communicator& ranks, const door_call<Int>& call) {
+  const Int form = call.control[control::distributed_input];
+  require(form >= distribution::all_on_root && form <= distribution::x_everywhere);
+  if (form == distribution::all_on_root) return {false, {0, ranks.is_root() ? call.n : 0}};
+  const ozr::range own = own_rows(call.control);
+  require(own.begin >= 0 && own.end <= call.n);
+  return {true, own};
+}
+
+// All that a rank can check by itself, but for the pattern and the handle. It gives `entries` entries.
+template <class Int>
+void check_call(const communicator& ranks, const door_call<Int>& call, const settings& chosen,
+                int64_t entries) {
+  const phase_steps runs = call.steps();
+  if (runs.factorise || runs.solve) call.check_against(chosen);
+  const bool has_rows = !rows_of(ranks, call).own.empty();
+  const Int form = call.control[control::distributed_input];
+  call.check_arrays(
+      chosen, entries,
+      {.b = has_rows,
+       .x =
+           form == distribution::x_by_rows ? has_rows : ranks.is_root() || form == distribution::x_everywhere,
+       .schur_block = ranks.is_root()});
+  // Elsewhere the solution hasn't the shape of b.
+  require(!runs.solve || call.control[control::overwrite_rhs] == 0 || form == distribution::all_on_root ||
+          form == distribution::x_by_rows);
+}
+
+// Whether the ranks' rows are disjoint and follow each other as the ranks do.
+bool lie_in_order(const communicator& ranks, const given_rows& rows) {
+  int64_t covered = 0;
+  bool ordered = rows.spread;
+  for (int rank = 0; rank < ranks.size(); ++rank) {
+    ozr::range theirs = rows.own;
+    ranks.broadcast(&theirs.begin, 2, rank);
+    if (!theirs.empty()) ordered &= std::exchange(covered, theirs.end) <= theirs.begin;
+  }
+  return ordered;
+}
+
+// Rank 0 runs lead(ask), where ask(task, columns) has the other ranks call serve(task, columns); rank 0 then
+// does its part of the same. All answer what `lead` answers, or throw what it throws.
+template <class Lead, class Serve>
+int led_by_root(const communicator& ranks, const Lead& lead, const Serve& serve) {
+  constexpr int64_t finished = -1, failed = -2;
+  const auto tell = [&](int64_t task, int64_t word) {
+    int64_t message[] = {task, word};
+    ranks.broadcast(message, 2);
+    return std::pair(message[0], message[1]);
+  };
+  std::optional<int> answer;
+  const int word = ranks.is_root() ? error_of([&] { return *(answer = lead(tell)); }) : 0;
+  for (;;) {
+    const auto [task, told] = tell(answer ? finished : failed, word);
+    if (task == finished) return static_cast<int>(told);
+    if (task == failed) throw failure{static_cast<int>(told)};
+    // What fails here fails on rank 0 too, which says so next.
+    error_of([&] { return serve(task, told), 0; });
+  }
+}
+
+template <class Int>
+struct cluster_solver : handle_owner {
+  virtual void check(const communicator& ranks, const door_call<Int>& call) const = 0;
+  // These are collective, and throw errors. The first answers the road's factor record, if it has one, the
+  // others 0 or that the result is not accurate.
+  virtual pds_factor_record<Int>* analyse(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual int factorise(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual int solve(const communicator& ranks, const door_call<Int>& call) = 0;
+};
+
+// What a rank knows of a matrix before the analysis.
+struct checked_input {
+  settings chosen;
+  given_rows rows;
+  int64_t entries;
+  // Each rank can work on its own rows: they are single, disjoint, and in the order of the ranks.
+  bool stays_spread;
+};
+
+template <class T, class Int>
+class cluster_solver_of final : public cluster_solver<Int> {
+ public:
+  cluster_solver_of(const communicator& ranks, const checked_input& input)
+      : input_(input), rank_(ranks.rank()), size_(ranks.size()), counts_(input.chosen.factors_kept) {}
+
+  void check(const communicator& ranks, const door_call<Int>& call) const override {
+    require(ranks.rank() == rank_ && ranks.size() == size_);
+    check_call(ranks, call, chosen(), input_.entries);
+    require(call.steps().factorise || counts_[call.factor_number - 1]);
+  }
+
+  // Picks the road. A matching needs the whole matrix in one place.
+  pds_factor_record<Int>* analyse(const communicator& ranks, const door_call<Int>& call) override {
+    road_ = input_.stays_spread && !chosen().matching
+                ? analyse_spread<T, Int>(ranks, chosen(), input_.rows.own, call)
+                : analyse_assembled<T, Int>(ranks, chosen(), input_.rows, call);
+    return road_->factor_record();
+  }
+
+  int factorise(const communicator& ranks, const door_call<Int>& call) override {
+    std::optional<ozr::tembrix::pivot_counts>& kept = counts_[call.factor_number - 1];
+    kept.reset();
+    ozr::tembrix::pivot_counts counts = road_->factorise(ranks, call);
+    ranks.broadcast(&counts.replaced, sizeof counts / sizeof counts.replaced);
+    kept = counts;
+    report_pivots(chosen(), counts, call.control);
+    return chosen().schur_mode != 0 ? unmeasured(counts.replaced) : OZR_TEMBRIX_SUCCESS;
+  }
+
+  int solve(const communicator& ranks, const door_call<Int>& call) override {
+    call.control[control::refinement_steps] = 0;
+    if (call.nrhs == 0) return OZR_TEMBRIX_SUCCESS;
+    const Int form = call.control[control::distributed_input];
+    const given_rows rows = rows_of(ranks, call);
+    const int64_t values = product_of(chosen().order(), call.nrhs);
+    T *const b = static_cast<T*>(call.b), *const x = static_cast<T*>(call.x);
+
+    const workspace<T> whole_b = rows.spread ? collect(ranks, call, rows) : workspace<T>();
+    workspace<T> whole_x;
+    if (form == distribution::x_by_rows)
+      together(ranks, [&] { whole_x = needed<T>(ranks.is_root() ? values : 0); });
+    const solve_request<T> request{call.nrhs,
+                                   rows.spread ? whole_b.data() : b,
+                                   whole_x ? whole_x.data() : x,
+                                   call.control[control::solve_op],
+                                   call.steps().stage,
+                                   call.partial_mode(chosen())};
+    road_->solve(ranks, call.factor_number, request);
+    const int error = request.is_whole() ? refine_together(ranks, call, request)
+                                         : unmeasured(counts_[call.factor_number - 1]->replaced);
+
+    if (form == distribution::x_by_rows) hand_out(ranks, call, rows, request.x);
+    if (form == distribution::x_everywhere) ranks.broadcast(x, values);
+    if (call.control[control::overwrite_rhs] != 0)
+      std::copy_n(x, rows.own.size() * chosen().block_size * call.nrhs, b);
+    return error;
+  }
+
+ private:
+  const settings& chosen() const { return input_.chosen; }
+
+  int refine_together(const communicator& ranks, const door_call<Int>& call,
+                      const solve_request<T>& request) {
+    enum : int64_t { find_residual, find_correction };
+    const Int asked = call.control[control::refinement_limit];
+    if (asked > 0 && road_->refine(ranks, call.factor_number, request, asked))
+      call.control[control::refinement_steps] = asked;
+    const ozr::operation op = matrix_operation(request.op);
+    const double* const row_sums = road_->row_sums(ranks, call.factor_number, op);
+    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
+      road_->residual(ranks, call.factor_number, op, columns, b, x, r);
+    };
+    const auto correction = [&](int64_t columns, const T* r, T* d) {
+      road_->solve(ranks, call.factor_number, {columns, r, d, request.op});
+    };
+    const auto lead = [&](const auto& ask) {
+      return refine(
+          chosen().order(), row_sums, request, call.control,
+          [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
+          [&](int64_t columns, auto... arrays) {
+            ask(find_correction, columns), correction(columns, arrays...);
+          });
+    };
+    const int error = led_by_root(ranks, lead, [&](int64_t task, int64_t columns) {
+      task == find_residual ? residual(columns, nullptr, nullptr, nullptr)
+                            : correction(columns, nullptr, nullptr);
+    });
+    ranks.broadcast(&call.control[control::refinement_steps], 1);
+    return error;
+  }
+
+  workspace<T> collect(const communicator& ranks, const door_call<Int>& call, const given_rows& rows) const {
+    void* whole = nullptr;
+    const bool done =
+        assemble_vectors(ranks, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(),
+                         static_cast<const T*>(call.b), &whole);
+    fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
+    return workspace<T>::of_owner(static_cast<T*>(whole));
+  }
+
+  void hand_out(const communicator& ranks, const door_call<Int>& call, const given_rows& rows,
+                const T* whole) const {
+    const bool done =
+        hand_out_vectors(ranks, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(), whole,
+                         static_cast<T*>(call.x));
+    fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
+  }
+
+  checked_input input_;
+  int rank_, size_;
+  std::unique_ptr<cluster_road<T, Int>> road_;
+  std::vector<std::optional<ozr::tembrix::pivot_counts>> counts_;  // of each number that has a factor
+};
+
+template <class Int>
+checked_input check_input(const communicator& ranks, const door_call<Int>& call) {
+  checked_input input{};
+  together(ranks, [&] {
+    input.chosen = call.chosen_settings();
+    input.chosen.several_processes = ranks.size() > 1;
+    if (input.chosen.out_of_core) input.chosen.matching = false;
+    input.rows = rows_of(ranks, call);
+    if (const ozr::range own = input.rows.own; !own.empty()) {
+      call.check_pattern(input.chosen, own.begin, own.size());
+      input.entries = call.ia[own.size()] - call.ia[0];
+    }
+    check_call(ranks, call, input.chosen, input.entries);
+  });
+  input.stays_spread = lie_in_order(ranks, input.rows) && input.chosen.block_size == 1;
+  require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core));
+  return input;
+}
+
+template <class Int>
+void analyse(const communicator& ranks, pds_handle<Int>& handle, const door_call<Int>& call) {
+  const checked_input input = check_input(ranks, call);
+  release(handle);
+  std::unique_ptr<cluster_solver<Int>> made;
+  together(ranks, [&] {
+    made.reset(with_element(input.chosen, [&]<class T>(std::type_identity<T>) -> cluster_solver<Int>* {
+      return new cluster_solver_of<T, Int>(ranks, input);
+    }));
+  });
+  handle.factor = made->analyse(ranks, call);
+  handle.owner = static_cast<handle_owner*>(made.release());
+}
+
+template <class Int>
+int run(void* slots, const door_call<Int>& call, const int32_t* communicator_handle) {
+  auto* const handle = static_cast<pds_handle<Int>*>(slots);
+  if (call.phase == OZR_TEMBRIX_RELEASE) {
+    require(handle != nullptr);
+    release(*handle);
+    return OZR_TEMBRIX_SUCCESS;
+  }
+  require(communicator_handle != nullptr);
+  const communicator ranks = communicator::of_caller(*communicator_handle);
+  fail_unless(static_cast<bool>(ranks), OZR_TEMBRIX_NO_MEMORY);
+  phase_steps runs;
+  together(ranks, [&] {
+    require(handle != nullptr);
+    runs = call.steps();
+  });
+  if (runs.analyse) analyse(ranks, *handle, call);
+  if (!runs.factorise && !runs.solve) return OZR_TEMBRIX_SUCCESS;
+
+  cluster_solver<Int>* const held = owner_of<cluster_solver<Int>>(*handle);
+  together(ranks, [&] {
+    require(held != nullptr);
+    held->check(ranks, call);
+  });
+  const int error = runs.factorise ? held->factorise(ranks, call) : OZR_TEMBRIX_SUCCESS;
+  return runs.solve ? held->solve(ranks, call) : error;
+}
+
+}  // namespace
+
+#define OZR_EXPORT_DOOR(mark, Int)                                                                         \
+  extern "C" OZR_API void ozr_cpds_##mark##tembrix(                                                        \
+      void* handle, const Int* factors_kept, const Int* factor_number, const Int* type, const Int* phase,  \
+      const Int* n, const void* a, const Int* ia, const Int* ja, const Int* perm, const Int* nrhs,         \
+      Int* control, const Int* message_level, void* b, void* x, Int* error, const int32_t* communicator) { \
+    const auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm,   \
+                                           nrhs, control, message_level, b, x);                            \
+    const int result = error_of([&] { return run(handle, call, communicator); });                          \
+    if (error) *error = result;                                                                            \
+  }
+OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)
+
+}  // namespace ozr::tembrix::door

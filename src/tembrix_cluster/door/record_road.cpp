@@ -1,0 +1,288 @@
+// The record has a control array of its own, in which b and x are whole and on rank 0: the door gathers and
+// hands them out for both its roads.
+#include "src/tembrix_cluster/door/record_road.h"
+
+#include <algorithm>
+#include <array>
+#include <complex>
+#include <vector>
+
+#include "common/core/panel_store.h"
+#include "common/core/tuning.h"
+#include "common/tembrix/builds.h"
+#include "common/tembrix/one_based_ranges.h"
+#include "common/tembrix/record_rows.h"
+#include "common/tembrix_cluster/level_factor.h"
+#include "common/tembrix_cluster/record_levels.h"
+#include "src/tembrix_cluster/door/record_analysis.h"
+#include "src/tembrix_cluster/record_steps.h"
+
+namespace ozr::tembrix::door {
+namespace {
+
+// Sources and finished runs pass through a window of this size on each rank, unless a panel is larger.
+constexpr int64_t window_bytes = int64_t{256} << 20;
+
+template <class T, class Int>
+class record_road final : public cluster_road<T, Int> {
+ public:
+  // Exchanges nothing.
+  record_road(const communicator& ranks, const settings& chosen, const door_call<Int>& call, ozr::range given,
+              ozr::range own)
+      : chosen_(chosen),
+        copy_(chosen, call.ia, call.ja, given, own),
+        first_row_(own.begin),
+        factors_(chosen.factors_kept) {
+    record_.take_rows(ranks, copy_.rows(), own.begin, chosen.n, chosen.unsymmetric());
+    record_.matrix_type = static_cast<Int>(chosen.type);
+    record_.message_level = call.message_level;
+    record_.control = words_.data();
+    words_[control::blocks] = std::min<Int>(call.control[control::blocks], 0);
+    words_[control::out_of_core] = chosen.out_of_core ? 2 : 0;
+    record_.keep(record_.pivots, chosen.factors_kept);
+    record_.keep(record_.upper_values, chosen.factors_kept);
+    record_.keep(record_.lower_values, chosen.factors_kept);
+  }
+  ~record_road() override {
+    for (int64_t k = 0; k < chosen_.factors_kept; ++k) {
+      release_array(record_, record_.lower_values[k]);
+      release_array(record_, record_.upper_values[k]);
+    }
+  }
+
+  void analyse(const communicator& ranks, const Int* marks) {
+    analyse_record(ranks, chosen_, marks, record_);
+  }
+  pds_factor_record<Int>* factor_record() override { return &record_; }
+
+  ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
+    const level_groups<Int> groups = attach(ranks, call.factor_number);
+    const int error = error_of([&] { return make_factor(ranks, call), OZR_TEMBRIX_SUCCESS; });
+    release_array(record_, record_.value_storage);
+    release_array(record_, record_.solve_work);
+    release_array(record_, record_.range_work);
+    fail_unless(error == OZR_TEMBRIX_SUCCESS, error);
+    return {words_[control::bad_pivots], words_[control::positive_pivots], words_[control::negative_pivots]};
+  }
+
+  void solve(const communicator& ranks, Int number, const solve_request<T>& request) override {
+    with_vectors(ranks, number, request, [&] { step(solve_record<T, Int>); });
+  }
+
+  bool refine(const communicator& ranks, Int number, const solve_request<T>& request, Int steps) override {
+    words_[control::refinement_limit] = steps;
+    with_vectors(ranks, number, request, [&] { step(refine_record<T, Int>); });
+    return true;
+  }
+
+  void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
+                const T* x, T* r) override {
+    const int64_t n = chosen_.n;
+    workspace<T> whole_x, part;
+    together(ranks, [&] { whole_x = needed<T>(n), part = needed<T>(ranks.is_root() ? 0 : n); });
+    for (int64_t j = 0; j < columns; ++j) {
+      T* const rest = ranks.is_root() ? r + j * n : part.data();
+      if (ranks.is_root()) {
+        std::copy_n(x + j * n, n, whole_x.data());
+        std::copy_n(b + j * n, n, rest);
+      } else {
+        std::fill_n(rest, n, T(0));
+      }
+      ranks.broadcast(whole_x.data(), n);
+      own_rows(number).for_each_entry(op,
+                                      [&](int64_t i, int64_t k, T value) { rest[i] -= value * whole_x[k]; });
+      ranks.sum_to(0, rest, n);
+    }
+  }
+
+  const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
+    workspace<double>& kept = factors_[number - 1].row_sums[chosen_.unsymmetric() && transposes(op)];
+    if (kept) return kept.data();
+    workspace<double> sums;
+    together(ranks, [&] { sums = needed<double>(chosen_.n, 0); });
+    own_rows(number).for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += modulus(value); });
+    ranks.sum_to(0, sums.data(), chosen_.n);
+    kept = std::move(sums);
+    return kept.data();
+  }
+
+ private:
+  // What the record doesn't hold of a factor number.
+  struct kept_numbers {
+    Int pivoting = 0;
+    workspace<T> values;
+    workspace<double> row_sums[2];  // of |A| and |A'|, once a solve has asked
+  };
+
+  template <class Step, class... Arguments>
+  void step(const Step& step, Arguments... arguments) {
+    const int32_t status = run_step(&record_, reach::distributed, step, arguments...);
+    fail_unless(status == 0, status == factorisation_stopped ? OZR_TEMBRIX_STOPPED : status);
+  }
+
+  // The record works with these ranks and this factor while the groups live.
+  level_groups<Int> attach(const communicator& ranks, Int number) {
+    record_.communicator = static_cast<int32_t>(ranks.handle());
+    record_.matrix_number = number - 1;
+    level_groups<Int> groups(ranks, tree_of(record_));
+    for (int level = 0; level < groups.levels(); ++level)
+      record_.level_comms[level] = groups[level].members.handle();
+    return groups;
+  }
+  void use(const kept_numbers& kept) {
+    words_[control::pivoting] = kept.pivoting;
+    record_.row_interchanges = form_of(record_).kind != factor_kind::bunch_kaufman;
+    record_.input_values = kept.values.data();
+  }
+
+  // Leaves its work arrays in the record.
+  void make_factor(const communicator& ranks, const door_call<Int>& call) {
+    kept_numbers& kept = factors_[call.factor_number - 1];
+    run_lengths room;
+    together(ranks, [&] {
+      take_values(call, kept);
+      room = prepare_storage(call.factor_number);
+    });
+    double own_largest = 0, largest = 0;
+    for (const T value : kept.values) own_largest = std::max(own_largest, modulus(value));
+    for (int rank = 0; rank < ranks.size(); ++rank)
+      largest = std::max(largest, ranks.value_of(rank, own_largest));
+    record_.pivot_threshold = threshold_for<T>(largest);
+    record_.message_level = call.message_level;
+    record_.phase = OZR_TEMBRIX_FACTORISE;
+    record_.solution = call.x;
+    words_[control::schur] = static_cast<Int>(chosen_.schur_mode);
+    words_[control::partial_solve] = words_[control::bad_pivots] = 0;
+    use(kept);
+
+    step(copy_values<T, Int>, core::record_allocators<Int, real_of<T>>::distributed);
+    together(ranks, [&] {
+      if (chosen_.out_of_core) return;
+      release_array(record_, record_.value_storage);
+      record_.template renew<T>(record_.range_work, room.lower);
+      record_.template renew<T>(record_.solve_work, room.upper);
+    });
+    step(factorise_record<T, Int>);
+  }
+
+  sparse_matrix<T, Int> own_rows(Int number) const {
+    return {copy_.rows(), factors_[number - 1].values.data(), chosen_.unsymmetric(),
+            chosen_.hermitian() ? -1 : 1, first_row_};
+  }
+
+  void take_values(const door_call<Int>& call, kept_numbers& kept) const {
+    kept.pivoting = call.control[control::pivoting];
+    for (auto& sums : kept.row_sums) sums = {};
+    if (!kept.values) kept.values = needed<T>(copy_.rows().entries());
+    copy_.gather(static_cast<const T*>(call.a), kept.values.data());
+    if (call.control[control::nan_test] != 0) copy_.check_numbers(static_cast<const T*>(call.a));
+  }
+
+  // Makes all that the distribution of the values needs. Answers the room for the runs of other ranks.
+  run_lengths prepare_storage(Int number) {
+    const record_rows<Int> rows = rows_of(record_);
+    const int64_t own_full = rows.full_start(rows.own.end);
+    record_.template renew<T>(record_.value_storage, std::max<int64_t>(record_.local_entries + own_full,
+                                                                       rows.full_row_starts[rows.n]));
+    record_.template renew<T>(record_.solve_work, chosen_.unsymmetric() ? 0 : own_full);
+    if (Int*& pivots = record_.pivots[number - 1]; !pivots)
+      record_.keep(pivots, (chosen_.unsymmetric() ? 2 : 1) * rows.n);
+
+    const one_based_ranges shifted(record_);
+    const factor_shape<Int> shape = shape_of(record_);
+    run_lengths room, own_shared;
+    for (int level = 1; level < record_.group_pair_count; ++level) {
+      if (record_.level_group_size[level] == 1) continue;
+      room.hold(room_for_level(shape, chosen_.unsymmetric(), tree_of(record_), record_.rank, level));
+      own_shared.hold(lengths_of(shape, chosen_.unsymmetric(), tree_of(record_).own(record_.rank, level)));
+    }
+    if (chosen_.out_of_core && !record_.ooc) open_stores(std::max(room.lower, own_shared.lower));
+    return room;
+  }
+
+  // Behind the window each buffer has room for the longest run of a shared level, and for any one panel.
+  void open_stores(int64_t longest_run) {
+    int64_t largest_panel = 0;
+    for (int64_t s = 1; s <= record_.supernode_count; ++s)
+      largest_panel = std::max(largest_panel, lengths_of(shape_of(record_), false, {s, s}).lower);
+    const int64_t wanted = core::tuned("panel window bytes", window_bytes) / int64_t{sizeof(T)};
+    disk_.budget = record_.ooc_panel_area = std::max(largest_panel, std::min(wanted, record_.l_value_count));
+    for (int64_t** table : {&disk_.resident, &disk_.lower_location, &disk_.upper_location}) {
+      if (!*table) record_.keep(*table, record_.supernode_count);
+      std::fill_n(*table, record_.supernode_count, table == &disk_.resident ? residence::not_needed : -1);
+    }
+    for (int store = 0; store < (chosen_.unsymmetric() ? 2 : 1); ++store) {
+      buffers_[store] = {record_, needed<T>(disk_.budget + std::max(longest_run, largest_panel))};
+      (store == 0 ? disk_.lower_buffer : disk_.upper_buffer) = buffers_[store].data();
+      const int64_t values = store == 0 ? record_.l_value_count : record_.u_value_count;
+      files_[store] = core::value_file(product_of(values, sizeof(T)));
+      fail_unless(static_cast<bool>(files_[store]), OZR_TEMBRIX_FILE_NOT_CREATED);
+      record_.stores[store] = files_[store].handle();
+    }
+    record_.ooc = &disk_;
+  }
+
+  // Runs body() while the record has the request.
+  template <class Body>
+  void with_vectors(const communicator& ranks, Int number, const solve_request<T>& request,
+                    const Body& body) {
+    const level_groups<Int> groups = attach(ranks, number);
+    workspace<T> work;
+    together(ranks, [&] { work = needed<T>(product_of(chosen_.n, request.columns)); });
+    use(factors_[number - 1]);
+    record_.nrhs = static_cast<Int>(request.columns);
+    record_.rhs = const_cast<T*>(request.b);
+    record_.solution = request.x;
+    record_.work_vector = work.data();
+    record_.solve_op = words_[control::solve_op] = static_cast<Int>(request.op);
+    words_[control::partial_solve] = static_cast<Int>(request.partial_mode);
+    // Beside a Schur block, with a factor or without, D goes with the forward stage. The one between is a
+    // whole solve with that block.
+    const bool schur = chosen_.schur_mode != 0;
+    words_[control::schur] = schur ? 2 : 0;
+    record_.phase =
+        request.stage == stage::whole ? OZR_TEMBRIX_SOLVE : OZR_TEMBRIX_FORWARD - 1 + request.stage;
+    record_.solve_stage = schur && request.stage == stage::diagonal ? stage::whole : request.stage;
+    body();
+  }
+
+  const settings chosen_;
+  const matrix_copy<Int> copy_;
+  const int64_t first_row_;
+  std::array<Int, control::length> words_{};
+  owning_record<Int> record_;
+  std::vector<kept_numbers> factors_;
+  pds_ooc_state disk_{};
+  record_array<T> buffers_[2];
+  core::value_file files_[2];
+};
+
+// The ranks' rows must cover the matrix: those that nobody gives go with the next that are given, or to the
+// last rank.
+ozr::range rows_to_hold(const communicator& ranks, ozr::range given, int64_t n) {
+  ozr::range own;
+  for (int rank = 0; rank < ranks.size(); ++rank) {
+    const int64_t end = ranks.value_of(rank, given.empty() ? 0 : given.end);
+    if (rank <= ranks.rank()) own = {own.end, rank == ranks.size() - 1 ? n : std::max(own.end, end)};
+  }
+  return own;
+}
+
+}  // namespace
+
+template <class T, class Int>
+std::unique_ptr<cluster_road<T, Int>> analyse_spread(const communicator& ranks, const settings& chosen,
+                                                     ozr::range given, const door_call<Int>& call) {
+  const ozr::range own = rows_to_hold(ranks, given, chosen.n);
+  std::unique_ptr<record_road<T, Int>> road;
+  together(ranks, [&] { road = std::make_unique<record_road<T, Int>>(ranks, chosen, call, given, own); });
+  road->analyse(ranks, call.perm);
+  return road;
+}
+
+#define OZR_INSTANTIATE(mark, field, Int, T)                                                             \
+  template std::unique_ptr<cluster_road<T, Int>> analyse_spread<T>(const communicator&, const settings&, \
+                                                                   ozr::range, const door_call<Int>&);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr::tembrix::door

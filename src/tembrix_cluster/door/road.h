@@ -1,0 +1,61 @@
+// The ways in which the distributed front door has a factor made and solved with.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "common/core/supernodes.h"
+#include "common/tembrix_cluster/communicator.h"
+#include "src/tembrix/door/roads.h"
+
+namespace ozr::tembrix::door {
+
+// Runs what each rank does by itself and may throw. If one throws, all throw the same failure.
+template <class Body>
+void together(const communicator& ranks, const Body& body) {
+  const int64_t error = ranks.agree(error_of([&] { return body(), OZR_TEMBRIX_SUCCESS; }));
+  fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
+}
+
+// How a call's matrix, or its right-hand sides, lie over the ranks.
+struct given_rows {
+  bool spread;     // else rank 0 has them all
+  ozr::range own;  // from 0, as the caller counts
+};
+
+// A control array that tells the layer's steps about a rank's rows, and nothing else.
+template <class Int>
+std::array<Int, control::length> control_of_rows(const settings& chosen, ozr::range own) {
+  std::array<Int, control::length> words{};
+  words[control::zero_based] = chosen.zero_based;
+  words[control::blocks] = static_cast<Int>(chosen.block_size);
+  words[control::first_own_row] = static_cast<Int>(own.begin + 1);
+  words[control::last_own_row] = static_cast<Int>(own.end);
+  return words;
+}
+
+// An analysed matrix and its factors; the constructor of a road is its analysis. Every function is
+// collective, gets a call that was checked, and throws on all ranks or on none. Columns are whole, and are
+// there on rank 0 only.
+template <class T, class Int>
+struct cluster_road {
+  virtual ~cluster_road() = default;
+
+  // From the call's values, for its factor number. The counts are those of all ranks, on rank 0.
+  virtual ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual void solve(const communicator& ranks, Int number, const solve_request<T>& request) = 0;
+
+  // What the measure needs: r = b - op(A) x, and on rank 0 the sums of the moduli in the rows of op(A).
+  virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
+                        const T* x, T* r) = 0;
+  virtual const double* row_sums(const communicator& ranks, Int number, ozr::operation op) = 0;
+
+  // Makes so many steps of refinement, if the road has a way of its own; else it answers false.
+  virtual bool refine(const communicator&, Int /*number*/, const solve_request<T>&, Int /*steps*/) {
+    return false;
+  }
+  // For the handle's slot, where the road has one.
+  virtual pds_factor_record<Int>* factor_record() { return nullptr; }
+};
+
+}  // namespace ozr::tembrix::door
