@@ -6,13 +6,34 @@
 #include <iterator>
 #include <limits>
 
+#include "common/work_time.h"
 #include "ozr/types.h"
 #include "platform/core/core.h"
 
 namespace {
 
 struct sizes {
+  char type;  // S, D, C or Z
   int64_t n1, n2, n3, n4;
+
+  int64_t shorter() const { return std::min(n1, n2); }
+
+  // On one core, at the speed of large products.
+  ozr::work_time time(int64_t multiplications) const {
+    switch (type) {
+      case 'S':
+        return ozr::product_time<float>(multiplications);
+      case 'D':
+        return ozr::product_time<double>(multiplications);
+      case 'C':
+        return ozr::product_time<ozr_complex8>(multiplications);
+      default:
+        return ozr::product_time<ozr_complex16>(multiplications);
+    }
+  }
+  bool takes(double microseconds, int64_t multiplications) const {
+    return time(multiplications) >= ozr::work_time(microseconds);
+  }
 };
 
 struct rule {
@@ -26,47 +47,64 @@ int64_t part_of(int64_t n, int64_t blocks, int64_t least, int64_t most) {
   return std::clamp(n / blocks / 8 * 8, least, most);
 }
 
-// For few sequences it never pays to multiply rotations.
-int64_t rotation_crossover(const sizes& s) {
-  constexpr int64_t few_lines = 250, few_sequences = 12;
-  return s.n1 == 3 && s.n2 < few_sequences ? std::numeric_limits<int64_t>::max() : few_lines;
+constexpr int64_t never = std::numeric_limits<int64_t>::max();
+
+// Query 1 asks up to how many lines plane rotations are applied as they come, query 3 up to how many they
+// aren't multiplied together. That never pays for few sequences, which the second size tells.
+int64_t rotation_crossover(const sizes& s, int64_t few_sequences) {
+  constexpr int64_t few_lines = 30;
+  return s.n1 == 3 && s.n2 < few_sequences ? never : few_lines;
 }
 
+// Answers that depend on the time of a whole routine are measured at the size where all threads begin to be
+// faster than one. That takes much longer than the start of some threads, as small factorisations live on
+// panels, which one thread works on.
 constexpr rule rules[] = {
-    // Whether one thread factors a matrix at least as fast as all of them.
-    {"GETRF", 3, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 130; }},
+    // Whether one thread factors a matrix at least as fast as all of them. The columns that a wide one has
+    // more than rows need no panels.
+    {"GETRF", 3,
+     [](const sizes& s) -> int64_t {
+       const int64_t k = s.shorter();
+       return k < 150 && !s.takes(20, k * k * (s.n2 - k));
+     }},
     // Width of the first panels, and the longest run of block columns that one job updates. Narrow panels are
     // soon done, wide ones make the products fast.
-    {"GETRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 16, 32, 256); }},
-    {"GETRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
+    {"GETRF", 1, [](const sizes& s) { return part_of(s.shorter(), 16, 32, 256); }},
+    {"GETRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // The same for QR, whose panels take longer and so are narrower. Query 3 asks for the shortest side worth
-    // all threads; for long matrices it is shorter.
+    // all threads.
     {"GEQRF", 3,
-     [](const sizes& s) -> int64_t {
-       return std::lround(
-           std::sqrt(350.0 * 350 * 350 / static_cast<double>(std::max({s.n1, s.n2, int64_t{1}}))));
+     [](const sizes& s) {
+       const int64_t k = s.shorter();
+       return s.takes(200, k * k * (std::max(s.n1, s.n2) - k / 3)) ? 0 : never;
      }},
-    {"GEQRF", 1, [](const sizes& s) { return part_of(std::min(s.n1, s.n2), 48, 40, 128); }},
-    {"GEQRF", 17, [](const sizes& s) -> int64_t { return std::min(s.n1, s.n2) < 2000 ? 4 : 2; }},
+    {"GEQRF", 1,
+     [](const sizes& s) {
+       const bool is_panel = s.time(s.n1) >= 100 * ozr::product_time<float>(s.n2);
+       return is_panel ? std::max(s.n2, int64_t{40}) : part_of(s.shorter(), 48, 40, 128);
+     }},
+    {"GEQRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
     // them. It is also the largest block in one job, which the third size -3 asks for.
     {"POTRF", 1,
-     [](const sizes& s) { return s.n1 < 250 ? s.n1 : std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}); }},
-    // Size of the diagonal blocks, or of the whole matrix.
-    {"TRTRI", 1, [](const sizes& s) { return s.n1 < 150 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
+     [](const sizes& s) {
+       return s.takes(35, s.n1 * s.n1 * s.n1 / 6) ? std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}) : s.n1;
+     }},
+    // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well.
+    {"TRTRI", 1, [](const sizes& s) { return s.n1 < 90 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
     // The largest order of which threads share the reduction; small ones aren't worth it.
-    {"LATRD", 3, [](const sizes& s) { return s.n1 < 1000 ? 0 : s.n1; }},
-    // Up to how many lines plane rotations are left to one thread (1), or aren't multiplied together (3). The
-    // second size is the number of sequences.
-    {"BDSQR", 3, rotation_crossover},
-    {"STEQR", 3, rotation_crossover},
+    {"LATRD", 3, [](const sizes& s) { return s.takes(8, s.n1 * s.n1) ? s.n1 : 0; }},
+    // Rotations from the left (BDSQR), whose lines are columns, and from the right.
+    {"BDSQR", 3, [](const sizes& s) { return rotation_crossover(s, 8); }},
+    {"STEQR", 3, [](const sizes& s) { return rotation_crossover(s, 2); }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
     // those of the result and the number of reflectors. One thread does small problems best.
     {"??M??", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},
-    {"??M??", 2, [](const sizes& s) -> int64_t { return s.n1 * s.n2 * s.n3 < 220 * 220 * 220 ? 1000 : 2; }},
+    {"??M??", 2, [](const sizes& s) -> int64_t { return s.takes(200, 2 * s.n1 * s.n2 * s.n3) ? 2 : never; }},
     // The orthogonal factor itself: reflectors in a block, and how many one thread applies best.
     {"??GQR", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 128); }},
-    {"??GQR", 3, [](const sizes&) -> int64_t { return 200; }},
+    {"??GQR", 3,
+     [](const sizes& s) -> int64_t { return s.takes(12, s.n1 * s.n2 * s.n3 * 2 / 3) ? 0 : never; }},
 };
 
 bool matches(const char* pattern, const char* text) {
@@ -90,7 +128,7 @@ OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, con
     return r.query == *query && routine[0] && matches(r.routine, routine + 1);
   };
   const rule* found = std::find_if(std::begin(rules), std::end(rules), applies);
-  const int64_t answer = found != std::end(rules) ? found->answer({*n1, *n2, *n3, *n4})
+  const int64_t answer = found != std::end(rules) ? found->answer({routine[0], *n1, *n2, *n3, *n4})
                                                   : ilaenv_(query, routine, options, n1, n2, n3, n4,
                                                             strlen(routine), strlen(options));
   return ozr_core::tuned(routine, *query, answer);

@@ -50,7 +50,8 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   const auto sequential = [&](T* array, std::int64_t length) {
     return core::apply_q(form, side_letter, trans_letter, m, n, k, a, lda, tau, c, ldc, array, length);
   };
-  if (threads == 1 || q.invalid_argument() != 0) return sequential(work, lwork);
+  constexpr std::int64_t tiny = 10;  // for these even the core's advice takes too long
+  if (threads == 1 || std::max(m, n) < tiny || q.invalid_argument() != 0) return sequential(work, lwork);
 
   constexpr const char* endings[] = {"MQR", "MLQ", "MQL", "MRQ"};
   const core::routine_name<T> name(is_complex<T> ? "UN" : "OR", endings[static_cast<int>(form)]);

@@ -17,6 +17,7 @@ class block_columns {
   block_columns(std::int64_t diagonal, std::int64_t columns, std::int64_t widest, std::int64_t least_blocks) {
     const auto next = [&](std::int64_t start) {
       if (start >= diagonal) return std::min(start + widest, columns);
+      if (diagonal <= widest) return diagonal;
       const std::int64_t narrowest = std::min(least_width, widest);
       const std::int64_t width = std::clamp((diagonal - start) / least_blocks / 8 * 8, narrowest, widest);
       return std::min(start + width, diagonal);

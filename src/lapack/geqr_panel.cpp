@@ -15,12 +15,18 @@
 #include "common/core/blas.h"
 #include "common/core/reflectors.h"
 #include "common/share.h"
+#include "common/workspace.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
 namespace ozr::lapack {
 namespace {
+
+// Squares of norms from here on are as precise as others.
+template <class T>
+constexpr real_of<T> least_precise_square = std::numeric_limits<real_of<T>>::min() /
+                                            (std::numeric_limits<real_of<T>>::epsilon() / 2);
 
 template <class T>
 struct panel {
@@ -109,8 +115,7 @@ constexpr std::int64_t slices(std::int64_t m, std::int64_t n, std::int64_t threa
 // Without T, on the calling thread.
 template <class T>
 void geqrf_pfnr(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* work) {
-  using limits = std::numeric_limits<real_of<T>>;
-  const panel<T> p{m, n, a, lda, limits::min() / (limits::epsilon() / 2)};
+  const panel<T> p{m, n, a, lda, least_precise_square<T>};
   for (std::int64_t j = 0; j < std::min(m, n); ++j) {
     if (j + 1 == m) {  // nothing below: this only makes a complex number real
       core::larfg(1, *p.at(j, j), nullptr, 1, tau[j]);
@@ -154,9 +159,19 @@ void geqrf_pf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T*
   factor_by_slices<T>({m, n, a, lda, threshold}, parts, tau, t, ldt, work);
 }
 
+template <class T>
+void factor_tall_panel(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t,
+                       std::int64_t ldt) {
+  const std::int64_t parts = slices(m, n, thread_budget());
+  const workspace<T> work(parts > 1 ? (parts - 1) * n : -1);
+  if (!work) return core::laqrf(m, n, a, lda, tau, t, ldt);
+  factor_by_slices<T>({m, n, a, lda, least_precise_square<T>}, parts, tau, t, ldt, work.data());
+}
+
 }  // namespace ozr::lapack
 
 #define OZR_EXPORT_PANELS(p, T)                                                                             \
+  template decltype(ozr::lapack::factor_tall_panel<T>) ozr::lapack::factor_tall_panel<T>;                   \
   template decltype(ozr::lapack::geqrf_pf<T>) ozr::lapack::geqrf_pf<T>;                                     \
   void ozr_lapack_##p##geqrf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* t, \
                                 const int64_t* ldt, T* work, const ozr::real_of<T>* threshold,              \

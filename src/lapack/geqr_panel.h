@@ -18,4 +18,10 @@ template <class T>
 void geqrf_pf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t, std::int64_t ldt, T* work,
               real_of<T> threshold, std::int64_t& info, const panel_sizes& sizes = {});
 
+// The same for a tall panel whose columns are worth all threads, with a work array and a threshold of its
+// own. Without memory the core's sequential routine does the work.
+template <class T>
+void factor_tall_panel(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t,
+                       std::int64_t ldt);
+
 }  // namespace ozr::lapack

@@ -6,7 +6,8 @@
 //
 // As many workers as the budget allows ask the core's progress service for jobs. Panels are on the critical
 // path, so each is factored as soon as its column is up to date, while the other columns still take their
-// updates. The first and the last panel, which nothing else runs beside, are shared by all threads.
+// updates. The first and the last panel, which nothing else runs beside, are shared by all threads, and a
+// matrix much taller than wide is one such panel.
 //
 // Small problems, invalid arguments and calls without memory go to the core's sequential routine.
 
@@ -21,6 +22,7 @@
 #include "common/workspace.h"
 #include "src/blas/drivers.h"
 #include "src/lapack/block_columns.h"
+#include "src/lapack/geqr_panel.h"
 #include "src/lapack/run_jobs.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
@@ -65,10 +67,11 @@ class block_qr {
 
   void factor(range columns, T* t, bool shared) const {
     const std::int64_t rows = m_ - columns.begin, width = columns.size();
-    if (!shared || width <= sizes_.narrow_panel || rows * width < sizes_.shared_panel) {
-      core::laqrf(rows, width, at(columns.begin, columns.begin), lda_, tau_ + columns.begin, t, ldt_);
-      return;
-    }
+    T* const a = at(columns.begin, columns.begin);
+    T* const tau = tau_ + columns.begin;
+    if (!shared || transfer_time<T>(rows * width) < sizes_.shared_panel)
+      return core::laqrf(rows, width, a, lda_, tau, t, ldt_);
+    if (width <= sizes_.narrow_panel) return factor_tall_panel(rows, width, a, lda_, tau, t, ldt_);
     // Long products between the halves take most of the time, and threads share them.
     const std::int64_t middle = columns.begin + width / 2;
     const range left{columns.begin, middle}, right{middle, columns.end};
@@ -140,7 +143,8 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
     array.tell(1);
     return 0;
   }
-  if (threads == 1 || k < 0 || lda < m) return sequential(work, lwork);
+  constexpr std::int64_t tiny = 10;  // for these even the core's advice takes too long
+  if (threads == 1 || std::max(m, n) < tiny || k < 0 || lda < m) return sequential(work, lwork);
 
   constexpr core::routine_name<T> name("GEQRF");
   const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, -1);
@@ -151,7 +155,7 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
     return 0;
   }
   const std::int64_t best_length = nb * (k + n);
-  const bool by_blocks = nb > 1 && nb < k && core::tuning(3, name, " ", m, n, threads, -1) <= k;
+  const bool by_blocks = nb > 1 && core::tuning(3, name, " ", m, n, threads, -1) <= k;
   if (array.is_query()) {
     if (!by_blocks) return sequential(work, lwork);
     array.tell(best_length);
@@ -166,14 +170,17 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
   if (!own) return array.lend_to(sequential);
 
   const block_qr<T> qr(m, k, a, lda, tau, blocks, nb, own, sizes);
-  const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
-  core::panel_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
-  qr.factor(0, true);
-  static_cast<void>(run_jobs(threads, progress, [&](const core::panel_progress::job& job) {
-    for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel) qr.apply(panel, job.columns);
-    if (job.factor) qr.factor(job.columns.begin, false);
-    return true;
-  }));
+  if (blocks.corner() > 0) {
+    const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
+    core::panel_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
+    qr.factor(0, true);
+    static_cast<void>(run_jobs(threads, progress, [&](const core::panel_progress::job& job) {
+      for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel)
+        qr.apply(panel, job.columns);
+      if (job.factor) qr.factor(job.columns.begin, false);
+      return true;
+    }));
+  }
   // The columns of a wide matrix wait for the last panel as well.
   const std::int64_t last = blocks.corner(), waiting = blocks.count() - last - 1;
   qr.factor(last, true);

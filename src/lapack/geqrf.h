@@ -3,13 +3,14 @@
 
 #include <cstdint>
 
+#include "common/work_time.h"
+
 namespace ozr::lapack {
 
-// The sizes from which threads share the work on a panel. Tests set them to reach all roads with small
-// matrices.
+// The panels of which threads share the work. Tests set them to reach all roads with small matrices.
 struct qr_sizes {
-  std::int64_t shared_panel = 1 << 19;  // elements
-  std::int64_t narrow_panel = 16;       // columns that one thread factors alone
+  work_time shared_panel{3.5};     // to read its elements once
+  std::int64_t narrow_panel = 16;  // columns that are taken one by one
 };
 
 // A = Q R in place, with the arguments of the entry points in ozr/lapack.h. The result is `info`.

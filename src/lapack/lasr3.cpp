@@ -16,6 +16,7 @@
 #include "common/core/eigen.h"
 #include "common/core/lapack.h"
 #include "common/share.h"
+#include "common/work_time.h"
 #include "src/lapack/row_view.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -172,12 +173,12 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
   const std::int64_t order = left ? m : n, lines = left ? n : m;
   if (order <= 1 || k < 1) return;
 
-  // Up to how many lines one thread is best, or rotations that aren't multiplied together.
+  // Up to how many lines rotations are applied as they come (1), or aren't multiplied together (3).
   const core::routine_name<T> name(left ? "BDSQR" : "STEQR");
   const auto crossover = [&](std::int64_t which) { return core::tuning(3, name, " ", which, k, -1, -1); };
   const std::int64_t threads = thread_budget();
   const bool known = *pivot == 'V' && (*direct == 'F' || *direct == 'B');
-  if (threads == 1 || !known || crossover(1) >= lines)
+  if (!known || crossover(1) >= lines)
     return core::lasr3(side_letter, pivot, direct, m, n, k, cs, ldcs, a, lda, work, a12, a13);
 
   const rotations<T> r{*direct == 'F', order, k, cs, ldcs};
@@ -185,9 +186,9 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
     return row_view<T>{where, left ? data + part.begin * ld : data + part.begin, ld, part.size()};
   };
   if (crossover(3) >= lines) {
-    const std::int64_t strips =
-        std::max(threads, (lines - 1) / lines_in_strip<T>(std::min(2 * k, order)) + 1);
-    parallel_pieces(threads, strips, [&](std::int64_t piece) {
+    const std::int64_t parts = threads_worth(transfer_time<T>(4 * k * order * lines), threads);
+    const std::int64_t strips = std::max(parts, (lines - 1) / lines_in_strip<T>(std::min(2 * k, order)) + 1);
+    parallel_pieces(parts, strips, [&](std::int64_t piece) {
       rotate_in_waves(r, part_of(a, lda, share(piece, strips, lines)));
     });
     return;
@@ -198,8 +199,9 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
   const std::int64_t ld_spare = left ? k : m;
   const auto run = [&](const typename rotation_block<T>::place& at) {
     block.accumulate(at);
-    parallel_run(threads, [&](std::int64_t part) {
-      const range own = share(part, threads, lines);
+    const std::int64_t parts = threads_worth(product_time<T>(3 * k * at.order * lines), threads);
+    parallel_run(parts, [&](std::int64_t part) {
+      const range own = share(part, parts, lines);
       if (own.empty()) return;
       const row_view<T> x = part_of(a, lda, own), other = part_of(spare, ld_spare, own);
       order <= k ? block.apply_whole(x, other) : block.apply(x, other);

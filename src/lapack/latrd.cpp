@@ -6,7 +6,7 @@
 // shares in order, so that the result depends on the number of threads alone. The rest are products with the
 // columns that are done.
 //
-// Without memory, and for orders that aren't worth the threads, the core's sequential routine does the work.
+// Without memory, and where one thread is as good, the core's sequential routine does the work.
 
 #include <algorithm>
 
@@ -26,6 +26,9 @@ namespace {
 // A column of W has room beside its result. In the upper case callers find one of two products there: that of
 // the reflector with the columns of W, or else with those of A. In the order s, d, c, z.
 constexpr bool leaves_product_with_w[] = {true, false, false, true};
+
+// Whether the strips are faster than the core's way on one thread too. In the order s, d, c, z.
+constexpr bool faster_alone[] = {false, false, false, true};
 
 template <class T>
 class tridiagonal_panel {
@@ -127,9 +130,9 @@ void latrd(const char* uplo, std::int64_t n, std::int64_t nb, T* a, std::int64_t
   nb = std::min(nb, n);
   constexpr core::routine_name<T> name("LATRD");
   const char option[] = {*uplo, 0};
-  const std::int64_t threads = thread_budget();
-  const bool shared = threads > 1 && n <= core::tuning(3, name, option, n, -1, -1, -1);
-  const workspace<T> slices(shared ? n * threads : -1, 128);
+  const bool shared = n <= core::tuning(3, name, option, n, -1, -1, -1);
+  const std::int64_t threads = shared ? thread_budget() : 1;
+  const workspace<T> slices(threads > 1 || faster_alone[type_index<T>] ? n * threads : -1, 128);
   if (!slices) return core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
   tridiagonal_panel<T>(parse_triangle(*uplo), n, nb, a, lda, w, ldw, slices.data(), threads).reduce(e, tau);
 }

@@ -78,7 +78,7 @@ std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std
                      (is_letter(*diag, 'N') || is_letter(*diag, 'U')) && n >= 0 &&
                      lda >= std::max<std::int64_t>(n, 1);
   const auto sequential = [&] { return core::trtri(uplo, diag, n, a, lda); };
-  if (!valid || n == 0 || core::processor_class() == 6 || thread_budget() == 1) return sequential();
+  if (!valid || n == 0 || core::processor_class() == 6) return sequential();
 
   using R = real_of<T>;
   R smallest = 1, largest = 1;

@@ -22,15 +22,15 @@ class Geqrf : public testing::Test {
 TYPED_TEST_SUITE(Geqrf, all_types);
 
 constexpr qr_sizes roads[] = {
-    {1 << 30, 1 << 30},  // each panel on one thread
-    {0, 5},              // the first and the last one shared
+    {ozr::work_time(1e9), 1 << 30},  // each panel on one thread
+    {ozr::work_time(0), 5},          // the first and the last one shared
 };
 
 struct shape {
   std::int64_t m, n;
 };
 // Square, tall and wide; a last panel of one column, a full one, one panel alone, and one taken by columns.
-constexpr shape shapes[] = {{150, 150}, {145, 145}, {160, 160}, {200, 90}, {90, 200}, {20, 15}, {40, 30}};
+constexpr shape shapes[] = {{150, 150}, {145, 145}, {160, 160}, {200, 90}, {90, 200}, {20, 15}, {12, 60}, {40, 30}};
 
 enum class room { best, least };
 

@@ -10,6 +10,7 @@
 #include <complex>
 #include <cstring>
 
+#include "common/element.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
@@ -370,8 +371,49 @@ bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha
   return true;
 }
 
-bool multiply(char, char, int64_t, int64_t, int64_t, float, const float*, int64_t, const float*, int64_t,
-              float, float*, int64_t) {
+template <class T>
+requires std::is_same_v < ozr::real_of<T>,
+float > bool multiply(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,
+                      int64_t) {
+  return false;
+}
+
+#define OZR_COMPLEX_GEMV(p, T)                                                                            \
+  extern "C" decltype(ozr_blas_##p##gemv) p##gemv_;                                                       \
+  void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, \
+            T beta, T* y, int64_t incy) {                                                                 \
+    p##gemv_(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);                                 \
+  }
+OZR_FOR_COMPLEX_TYPES(OZR_COMPLEX_GEMV)
+
+// Complex products with a single column, C = op(A) b, or row, C^T = op(B)^T a, take OpenBLAS several times as
+// long as the same by gemv. That knows letters for a conjugated vector, and for a conjugated matrix that
+// isn't transposed.
+template <class R>
+bool multiply_vector(char transa, char transb, int64_t m, int64_t n, int64_t k, std::complex<R> alpha,
+                     const std::complex<R>* a, int64_t lda, const std::complex<R>* b, int64_t ldb,
+                     std::complex<R> beta, std::complex<R>* c, int64_t ldc) {
+  const bool plain_a = transa == 'N', plain_b = transb == 'N';
+  if (std::min(m, n) != 1 || k < 1 || !cblas_trans(transa) || !cblas_trans(transb)) return false;
+  if (lda < (plain_a ? m : k) || ldb < (plain_b ? k : n) || ldc < m) return false;
+  const auto letter = [](char trans, bool conjugates_vector) {
+    if (!conjugates_vector) return trans;
+    return trans == 'N' ? 'O' : trans == 'T' ? 'U' : trans == 'R' ? 'S' : 'D';
+  };
+  if (n == 1) {
+    gemv(letter(transa, transb == 'C'), plain_a ? m : k, plain_a ? k : m, alpha, a, lda, b, plain_b ? 1 : ldb,
+         beta, c, 1);
+  } else {
+    const char transposed = plain_b ? 'T' : transb == 'T' ? 'N' : 'R';
+    gemv(letter(transposed, transa == 'C'), plain_b ? k : n, plain_b ? n : k, alpha, b, ldb, a,
+         plain_a ? lda : 1, beta, c, ldc);
+  }
+  return true;
+}
+
+template <class R>
+bool multiply_vector(char, char, int64_t, int64_t, int64_t, R, const R*, int64_t, const R*, int64_t, R, R*,
+                     int64_t) {
   return false;
 }
 
@@ -413,7 +455,9 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace ozr_core;                                                                                \
     const char letter_a = capital(transa), letter_b = capital(transb);                                       \
-    if (multiply(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc)) return;          \
+    if (multiply(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc) ||                \
+        multiply_vector(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc))           \
+      return;                                                                                                \
     cblas_##p##gemm(by_columns, cblas_trans(letter_a), cblas_trans(letter_b), *m, *n, terms(*alpha, *k),     \
                     address alpha, a, *lda, b, *ldb, address beta, c, *ldc);                                 \
   }
@@ -435,6 +479,7 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
   }
 OZR_GEMM(s, float, float, *)
 OZR_GEMM(d, double, double, *)
+OZR_GEMM(c, ozr_complex8, const ozr_complex8*, )
 OZR_GEMM(z, ozr_complex16, const ozr_complex16*, )
 OZR_DOUBLE_TRMM(d, double, double, *)
 OZR_DOUBLE_TRMM(z, ozr_complex16, const ozr_complex16*, )
