@@ -1,10 +1,12 @@
 // Direct solves with the 7-point Laplacian of a cube, for the library and its peers alike. All order by
-// nested dissection, and each factorisation is the first of its handle: it pays for fresh memory.
+// nested dissection, and each factorisation is the first of its handle: it pays for fresh memory. Squares are
+// small systems, for which each solver chooses its order.
 #pragma once
 
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <string>
@@ -19,8 +21,9 @@ struct grid_system {
   csr_arrays<std::int64_t> a;
   std::vector<double> b;
 
-  grid_system(std::int64_t edge, bool definite)
-      : definite(definite), a(laplacian_of(edge, definite ? OZR_SPARSE_UPPER : OZR_SPARSE_FULL)), b(a.rows) {
+  grid_system(std::int64_t edge, bool definite) : grid_system({edge, edge, edge}, definite) {}
+  grid_system(const std::array<std::int64_t, 3>& sides, bool definite)
+      : definite(definite), a(laplacian_of(sides, definite ? OZR_SPARSE_UPPER : OZR_SPARSE_FULL)), b(a.rows) {
     for (std::int64_t i = 0; i < a.rows; ++i) {
       for (std::int64_t k = a.row_start[i]; k < a.row_start[i + 1]; ++k) {
         b[i] += a.values[k];
@@ -66,6 +69,33 @@ bool measure_direct(direct_step step, const std::string& suffix = "") {
       ->Iterations(1)
       ->UseManualTime()
       ->Unit(benchmark::kMillisecond);
+  return true;
+}
+
+// Analysis, factorisation and solve of squares with so many unknowns, inside a `Scope` that allows one core.
+template <class Solver, class Scope>
+bool measure_small(bool definite) {
+  const auto time = [definite](benchmark::State& state) {
+    const std::int64_t edge = std::lround(std::sqrt(state.range(0)));
+    grid_system system({edge, edge, 1}, definite);
+    std::vector<double> x(system.b.size());
+    const Scope scope{};
+    bool right = true;
+    for (auto _ : state) {
+      Solver solver(system);
+      const auto start = std::chrono::steady_clock::now();
+      right = right && solver.analyse() && solver.factorise() && solver.solve(x.data());
+      state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+    if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
+  };
+  benchmark::RegisterBenchmark("small_system", time)
+      ->Arg(9)
+      ->Arg(100)
+      ->Arg(1024)
+      ->Arg(10000)
+      ->UseManualTime()
+      ->Unit(benchmark::kMicrosecond);
   return true;
 }
 

@@ -44,10 +44,14 @@ class solver {
   std::int64_t control_[64] = {};
 };
 
+struct one_core {
+  wvt::thread_limit limit{1};
+};
+
 struct solver_on_one_core : solver {
   using solver::solver;
   bool factorise() {
-    const wvt::thread_limit one(1);
+    const one_core alone;
     return solver::factorise();
   }
 };
@@ -86,7 +90,8 @@ const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<fused_solver>(direct_step::lu, "_fused") &&
                    measure_direct<solver_of_changed_row>(direct_step::cholesky, "_changed_row") &&
                    measure_direct<solver_out_of_core>(direct_step::cholesky, "_out_of_core") &&
-                   measure_direct<solver_out_of_core>(direct_step::lu, "_out_of_core");
+                   measure_direct<solver_out_of_core>(direct_step::lu, "_out_of_core") &&
+                   measure_small<solver, one_core>(true);
 
 struct budget_of_one {
   int before = ozr_serv_set_num_threads_local(1);

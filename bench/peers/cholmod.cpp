@@ -3,6 +3,7 @@
 #include <suitesparse/cholmod.h>
 
 #include "bench/grid_systems.h"
+#include "bench/peers/one_core.h"
 
 namespace {
 
@@ -42,14 +43,23 @@ class solver {
     return x_;
   }
 
- private:
+ protected:
   cholmod_common common_;
+
+ private:
   cholmod_sparse* a_;
   cholmod_dense *b_, *x_ = nullptr;
   cholmod_factor* factor_ = nullptr;
 };
 
-const bool added = measure_direct<solver>(direct_step::analysis) &&
+struct default_solver : solver {
+  explicit default_solver(const grid_system& system) : solver(system) {
+    cholmod_l_defaults(&common_);
+  }
+};
+
+const bool added = measure_small<default_solver, one_core>(true) &&
+                   measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <suitesparse/umfpack.h>
 
 #include "bench/grid_systems.h"
+#include "bench/peers/one_core.h"
 
 namespace {
 
@@ -36,13 +37,19 @@ class solver {
     return umfpack_dl_solve(UMFPACK_A, start_, index_, values_, x, b_, numeric_, control_, nullptr) == 0;
   }
 
+ protected:
+  double control_[UMFPACK_CONTROL];
+
  private:
   const std::int64_t n_, *start_, *index_;
   const double *values_, *b_;
-  double control_[UMFPACK_CONTROL];
   void *symbolic_ = nullptr, *numeric_ = nullptr;
 };
 
-const bool added = measure_direct<solver>(direct_step::lu);
+struct default_solver : solver {
+  explicit default_solver(const grid_system& system) : solver(system) { umfpack_dl_defaults(control_); }
+};
+
+const bool added = measure_direct<solver>(direct_step::lu) && measure_small<default_solver, one_core>(false);
 
 }  // namespace
