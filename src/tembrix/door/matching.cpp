@@ -28,6 +28,7 @@ class cheapest_matching {
                    [](double modulus) { return std::isfinite(modulus) ? -std::log2(modulus) : 0; });
     price_by_largest_entries();
     match_free_of_charge();
+    exchange_free_of_charge();
     for (Int row = 0; row < n_; ++row)
       if (column_of[row] == unmatched) augment(row);
     if (centre_prices() <= most_exponent) return;
@@ -72,20 +73,44 @@ class cheapest_matching {
         if (column_of[row] != unmatched) continue;
         for_each_surcharge(row, [&](Int column, double surcharge) {
           if (surcharge > 0 || (diagonal_only && column != row)) return;
-          if (column_of[row] == unmatched && row_of[column] == unmatched)
-            row_of[column_of[row] = column] = row;
+          if (column_of[row] == unmatched && row_of[column] == unmatched) match(row, column);
         });
       }
     }
   }
 
+  // An entry that costs nothing extra may belong to a column whose row can have another such column.
+  void exchange_free_of_charge() {
+    const workspace<int64_t> next = needed<int64_t>(n_);
+    std::copy_n(matrix_.row_start, n_, next.data());
+    const auto is_free = [&](Int row, int64_t entry) {
+      return cost_[entry] - row_price(row) - column_price(matrix_.col_index[entry]) <= 0;
+    };
+    const auto finds_another = [&](Int row) {
+      for (int64_t& k = next[row]; k < matrix_.row_start[row + 1]; ++k) {
+        const Int column = matrix_.col_index[k];
+        if (row_of[column] == unmatched && is_free(row, k)) return match(row, column), true;
+      }
+      return false;
+    };
+    for (Int row = 0; row < n_; ++row) {
+      for (int64_t k = matrix_.row_start[row]; column_of[row] == unmatched && k < matrix_.row_start[row + 1];
+           ++k) {
+        const Int column = matrix_.col_index[k];
+        if (is_free(row, k) && finds_another(row_of[column])) match(row, column);
+      }
+    }
+  }
+
+  void match(Int row, Int column) { row_of[column_of[row] = column] = row; }
+
   // Dijkstra's search from a row without a column to the nearest column without a row. A path goes from a row
   // to any of its columns, and on from there to that column's row.
   void augment(Int start) {
-    double shortest = unreachable;
-    Int last = unmatched, reached = 0;
+    double shortest = unreachable, so_far = 0;
+    Int last = unmatched, reached = 0, passed = 0, nearest = 0;
     int64_t waiting = 0;
-    const auto leave = [&](Int row, double so_far) {
+    const auto leave = [&](Int row) {
       for_each_surcharge(row, [&](Int column, double surcharge) {
         const double distance = so_far + std::max(surcharge, 0.0);  // rounding may take it below 0
         if (distance >= std::min(shortest, distance_[column])) return;
@@ -94,17 +119,27 @@ class cheapest_matching {
         if (row_of[column] == unmatched) {
           shortest = distance;
           last = column;
+        } else if (distance == so_far) {
+          nearest_[nearest++] = column;
         } else {
-          heap_[waiting++] = {distance, turns_++, column};
+          heap_[waiting++] = {distance, column};
           std::push_heap(heap_.data(), &heap_[waiting], std::greater());
         }
       });
     };
-    leave(start, 0);
-    while (waiting > 0 && heap_[0].distance < shortest) {
-      const stop next = heap_[0];
-      std::pop_heap(heap_.data(), &heap_[waiting--], std::greater());
-      if (next.distance == distance_[next.column]) leave(row_of[next.column], next.distance);
+    leave(start);
+    while (so_far < shortest) {
+      if (passed < nearest) {
+        leave(row_of[nearest_[passed++]]);
+      } else if (waiting > 0) {
+        const stop next = heap_[0];
+        std::pop_heap(heap_.data(), &heap_[waiting--], std::greater());
+        if (next.distance > distance_[next.column]) continue;
+        so_far = next.distance;
+        nearest_[nearest++] = next.column;
+      } else {
+        break;
+      }
     }
     fail_unless(last != unmatched, OZR_TEMBRIX_SINGULAR);
 
@@ -132,10 +167,8 @@ class cheapest_matching {
     return std::max(above + shift, below - shift);
   }
 
-  // Equal distances are many where moduli repeat. Taken in turn they find a near column before a far one.
   struct stop {
     double distance;
-    int64_t turn;
     Int column;
 
     auto operator<=>(const stop&) const = default;
@@ -146,8 +179,8 @@ class cheapest_matching {
   workspace<double> cost_ = needed<double>(matrix_.row_start[n_]);
   workspace<double> distance_ = needed<double>(n_, unreachable);  // of each column, in a search
   workspace<Int> came_from_ = needed<Int>(n_), reached_ = needed<Int>(n_);
+  workspace<Int> nearest_ = needed<Int>(n_);           // by rising distance; each column once
   workspace<stop> heap_ = needed<stop>(cost_.size());  // a search passes no entry twice
-  int64_t turns_ = 0;
 };
 
 double power_of_two(double exponent) { return std::ldexp(1.0, static_cast<int>(std::lround(exponent))); }
