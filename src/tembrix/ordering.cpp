@@ -315,7 +315,9 @@ Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ord
   // A dissection takes some 10 microseconds a vertex, and may halve the operations.
   constexpr Int most_by_degree = 50'000;
   constexpr double most_operations = 3e4;  // a vertex
-  if (n <= most_by_degree) {
+  // With hardly more edges than vertices there is nothing to gain.
+  const bool is_nearly_a_forest = start[n] <= 2.5 * static_cast<double>(n);
+  if (n <= most_by_degree || is_nearly_a_forest) {
     double operations = 0;
     Int error = 0;
     partitioner::minimum_degree(n, start, neighbours, perm, &operations, &error);

@@ -36,6 +36,10 @@ TEST(elimination_tree, gives_the_rows_of_the_factor) {
                         [&](std::int64_t j) { EXPECT_TRUE(climbed[j].insert(row).second); });
     }
     EXPECT_EQ(climbed, below);
+
+    std::vector<int> counts(n), more_work(5 * n);
+    count_columns(n, neighbours, parent.data(), counts.data(), more_work.data());
+    for (int k = 0; k < n; ++k) EXPECT_EQ(counts[k], std::ssize(below[k]) + 1) << k;
   }
 }
 

@@ -7,6 +7,7 @@
 #include "common/core/tuning.h"
 #include "common/tembrix/supernode_lists.h"
 #include "common/tembrix/tree.h"
+#include "common/tembrix/weighted_graph.h"
 #include "src/runtime/budget.h"
 #include "src/tembrix/door/entry_map.h"
 #include "src/tembrix/door/owning_record.h"
@@ -17,69 +18,55 @@
 namespace ozr::tembrix::door {
 namespace {
 
-// The graph of A + A', in a record of its own.
+// The neighbours of each row in the graph of A + A'. row(i) is the row that comes to the diagonal of column
+// i.
+template <class Int, class Row>
+pattern<Int> graph_of(const pattern<Int>& matrix, const Row& row) {
+  const int64_t n = matrix.rows, entries = matrix.entries();
+  const workspace<Int> column_end = needed<Int>(n + 1, 0), rows = needed<Int>(entries);
+  for (const Int j : matrix.col_index) ++column_end[j + 1];
+  std::partial_sum(column_end.begin(), column_end.end(), column_end.begin());
+  for (Int i = 0; i < n; ++i)
+    for (const Int j : row(i)) rows[column_end[j]++] = i;
+  return pattern<Int>::gather(n, n, 2 * entries, [&](Int i, const auto& add) {
+    const auto add_other = [&](Int j) {
+      if (j != i) add(j);
+    };
+    std::for_each(&rows[i > 0 ? column_end[i - 1] : 0], &rows[column_end[i]], add_other);
+    std::ranges::for_each(row(i), add_other);
+  });
+}
+
+// Similar rows of a symmetric matrix become a block; marked ones stay alone. Answers the first row of each,
+// and the end.
 template <class Int>
-class ordering_graph {
- public:
-  ordering_graph(const pattern<Int>& matrix, bool both_triangles) {
-    record_.take_rows(communicator(), matrix, 0, matrix.rows, both_triangles);
-    run(make_graph<Int>, allocate);
-    record_.input_row_starts = record_.input_columns = nullptr;
-  }
-
-  int64_t vertices() const { return record_.dimension; }
-  std::span<const Int> neighbours(int64_t v) const {
-    return {record_.graph_columns + record_.graph_row_starts[v],
-            record_.graph_columns + record_.graph_row_starts[v + 1]};
-  }
-
-  // Similar rows of a symmetric matrix become one vertex; marked ones stay alone. Answers the first row of
-  // each.
-  workspace<Int> group_rows(int64_t similarity, const Int* marks) {
-    Int words[control::length] = {};
-    words[control::blocks] = static_cast<Int>(-similarity);
-    words[control::partial_solve] = marks != nullptr;
-    record_.control = words;
-    record_.row_marker = const_cast<Int*>(marks);
-    run(switch_to_blocks<Int>);
-    record_.control = nullptr;
-    workspace<Int> partition = needed<Int>(vertices() + 1);
-    std::copy_n(record_.block_partition, partition.size(), partition.data());
-    return partition;
-  }
-
-  workspace<Int> column_counts(const workspace<Int>& perm, const workspace<Int>& iperm,
-                               const workspace<Int>& parent, const column_counter<Int>& counter) {
-    if (counter)
-      return counter({vertices(), record_.graph_row_starts, record_.graph_columns, perm.data(), iperm.data(),
-                      parent.data()});
-    workspace<Int> counts = needed<Int>(vertices());
-    record_.perm = perm.data();
-    record_.iperm = iperm.data();
-    record_.tree_parent = parent.data();
-    record_.column_counts = counts.data();
-    run(count_columns<Int>);
-    return counts;
-  }
-
- private:
+workspace<Int> group_rows(const pattern<Int>& matrix, int64_t similarity, const Int* marks) {
+  owning_record<Int> record;
+  const auto run = [&](const auto& step, auto... arguments) {
+    fail_unless(run_step(&record, reach::in_core, step, arguments...) == 0, OZR_TEMBRIX_NO_MEMORY);
+  };
+  record.take_rows(communicator(), matrix, 0, matrix.rows, false);
   // These steps hold no values, so the core's service of double precision serves.
-  static constexpr core::record_allocator<Int> allocate = core::record_allocators<Int, double>::in_core;
-
-  template <class Step, class... Arguments>
-  void run(const Step& step, Arguments... arguments) {
-    fail_unless(run_step(&record_, reach::in_core, step, arguments...) == 0, OZR_TEMBRIX_NO_MEMORY);
-  }
-
-  owning_record<Int> record_;
-};
+  run(make_graph<Int>, core::record_allocators<Int, double>::in_core);
+  record.input_row_starts = record.input_columns = nullptr;
+  Int words[control::length] = {};
+  words[control::blocks] = static_cast<Int>(-similarity);
+  words[control::partial_solve] = marks != nullptr;
+  record.control = words;
+  record.row_marker = const_cast<Int*>(marks);
+  run(switch_to_blocks<Int>);
+  record.control = nullptr;
+  workspace<Int> partition = needed<Int>(record.dimension + 1);
+  std::copy_n(record.block_partition, partition.size(), partition.data());
+  return partition;
+}
 
 template <class Int>
 pattern<Int> pattern_of_blocks(const pattern<Int>& matrix, const workspace<Int>& partition) {
   const workspace<Int> block_of = needed<Int>(matrix.rows);
   const Int count = static_cast<Int>(partition.size() - 1);
   for (Int b = 0; b < count; ++b) std::fill(&block_of[partition[b]], &block_of[partition[b + 1]], b);
-  return pattern<Int>::collect(count, [&](int64_t b, const auto& add) {
+  return pattern<Int>::collect(count, count, matrix.entries(), [&](int64_t b, const auto& add) {
     for (int64_t k = matrix.row_start[partition[b]]; k < matrix.row_start[partition[b + 1]]; ++k)
       add(block_of[matrix.col_index[k]]);
   });
@@ -88,13 +75,8 @@ pattern<Int> pattern_of_blocks(const pattern<Int>& matrix, const workspace<Int>&
 template <class Int>
 class analyser {
  public:
-  analyser(analysis<Int>& result, const settings& chosen, const pattern<Int>& matrix, const Int* marks,
-           const column_counter<Int>& counter)
-      : a(result),
-        chosen_(chosen),
-        matrix_(matrix),
-        marks_(chosen.marked_rows > 0 ? marks : nullptr),
-        counter_(counter) {}
+  analyser(analysis<Int>& result, const settings& chosen, const pattern<Int>& matrix, const Int* marks)
+      : a(result), chosen_(chosen), matrix_(matrix), marks_(chosen.marked_rows > 0 ? marks : nullptr) {}
 
   void run() {
     if (chosen_.block_size > 1) {
@@ -102,12 +84,13 @@ class analyser {
       for (int64_t b = 0; b <= chosen_.n; ++b) partition[b] = static_cast<Int>(b * chosen_.block_size);
       adopt_blocks(std::move(partition));
     }
+    if (chosen_.similarity > 0) adopt_blocks(group_rows(matrix_, chosen_.similarity, marks_));
+    a.n = entries().rows;
+    a.trailing_size = chosen_.marked_rows;
     {
-      ordering_graph<Int> graph = a.aids.matched_row ? ordering_graph<Int>(matched_rows(), true)
-                                                     : ordering_graph<Int>(entries(), chosen_.unsymmetric());
-      if (chosen_.similarity > 0) adopt_blocks(graph.group_rows(chosen_.similarity, marks_));
-      a.n = graph.vertices();
-      a.trailing_size = chosen_.marked_rows;
+      const pattern<Int> lists = graph_of(
+          entries(), [&](Int i) { return entries().row(a.aids.matched_row ? a.aids.matched_row[i] : i); });
+      const graph_view<Int> graph{static_cast<Int>(a.n), lists.row_start.data(), lists.col_index.data()};
       find_supernodes(graph);
       list_rows(graph);
     }
@@ -125,12 +108,6 @@ class analyser {
   int64_t scalars(int64_t block) const { return first_scalar(block + 1) - first_scalar(block); }
   int64_t leading() const { return a.n - a.trailing_size; }
 
-  pattern<Int> matched_rows() const {
-    return pattern<Int>::collect(matrix_.rows, [&](int64_t i, const auto& add) {
-      for (const Int j : matrix_.row(a.aids.matched_row[i])) add(j);
-    });
-  }
-
   void adopt_blocks(workspace<Int> partition) {
     a.blocks = pattern_of_blocks(matrix_, partition);
     a.block_partition = std::move(partition);
@@ -147,10 +124,12 @@ class analyser {
   }
 
   // The neighbours of each position, for the order in `perm`. A Schur block counts as full.
-  auto earlier_positions(const ordering_graph<Int>& graph) const {
+  auto neighbours_of(const graph_view<Int>& graph) const {
     return [this, &graph](int64_t k, const auto& visit) {
-      for (const Int v : graph.neighbours(a.perm[k])) visit(a.iperm[v]);
-      if (chosen_.schur_mode != 0 && k > leading()) visit(leading());
+      for (const Int v : graph.around(a.perm[k])) visit(a.iperm[v]);
+      if (chosen_.schur_mode == 0 || k < leading()) return;
+      if (k > leading()) return visit(leading());
+      for (int64_t later = k + 1; later < a.n; ++later) visit(later);
     };
   }
 
@@ -159,14 +138,15 @@ class analyser {
     a.perm = std::move(perm);
   }
 
-  void find_supernodes(ordering_graph<Int>& graph) {
+  void find_supernodes(const graph_view<Int>& graph) {
     const auto marked = [&](int64_t v) {
       return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
     };
-    set_order(dissect(graph, a.aids.partner, marked));
+    set_order(pivot_order(graph, a.aids.partner, marked));
     const workspace<Int> parent = needed<Int>(a.n), sizes = needed<Int>(a.n);
-    elimination_tree(a.n, earlier_positions(graph), parent.data(), sizes.data());
-    const workspace<Int> counts = graph.column_counts(a.perm, a.iperm, parent, counter_);
+    elimination_tree(a.n, neighbours_of(graph), parent.data(), sizes.data());
+    const workspace<Int> counts = needed<Int>(a.n);
+    count_columns(a.n, neighbours_of(graph), parent.data(), counts.data(), needed<Int>(5 * a.n).data());
     const workspace<bool> tied = needed<bool>(a.n);
     for (int64_t k = 0; k < a.n; ++k) {
       if (chosen_.schur_mode != 0 && k >= leading()) counts[k] = static_cast<Int>(a.n - k);
@@ -182,6 +162,7 @@ class analyser {
     a.supernode_first_column = std::move(plan.first_column);
     a.subtree_words = std::move(plan.subtree_map);
     a.column_supernode = std::move(plan.column_supernode);
+    if (!a.block_partition) return;
     a.scalar_perm = needed<Int>(matrix_.rows);
     Int* next = a.scalar_perm.data();
     for (const Int block : a.perm) {
@@ -190,12 +171,12 @@ class analyser {
     }
   }
 
-  void list_rows(const ordering_graph<Int>& graph) {
+  void list_rows(const graph_view<Int>& graph) {
     const int64_t count = a.supernode_count;
     a.supernode_parent = needed<Int>(count);
     const workspace<Int> last_row = needed<Int>(count);
     const auto for_each_listed = [&](const auto& visit) {
-      for_each_listed_row(a.n, a.column_supernode.data(), earlier_positions(graph), a.supernode_parent.data(),
+      for_each_listed_row(a.n, a.column_supernode.data(), neighbours_of(graph), a.supernode_parent.data(),
                           last_row.data(), visit);
     };
     const workspace<int64_t> next = needed<int64_t>(count, 0);
@@ -261,22 +242,31 @@ class analyser {
     std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
     std::sort(a.schedule.begin(), a.schedule.begin() + (a.trailing().first - 1),
               [&](Int s, Int t) { return std::pair(height[s], s) < std::pair(height[t], t); });
+
+    // Every level costs a team some microseconds of waiting, and its work should take longer.
+    constexpr double operations_a_supernode = 3000, operations_a_level = 30'000;
+    double operations = 0;
+    for (int64_t s = 0; s < a.supernode_count; ++s) {
+      const double width = a.supernode_first_column[s + 1] - a.supernode_first_column[s],
+                   listed = a.row_index_start[s + 1] - a.row_index_start[s];
+      operations += operations_a_supernode + width * listed * listed;
+    }
+    a.suits_team = operations > operations_a_level * (1.0 + std::ranges::max(height));
   }
 
   analysis<Int>& a;
   const settings& chosen_;
   const pattern<Int>& matrix_;
   const Int* marks_;
-  const column_counter<Int>& counter_;
 };
 
 }  // namespace
 
 template <class Int>
 analysis<Int>::analysis(const settings& chosen, const pattern<Int>& matrix, const Int* marks,
-                        pivot_aids<Int> given, int64_t leaves, const column_counter<Int>& counter)
+                        pivot_aids<Int> given, int64_t leaves)
     : aids(std::move(given)), leaves(leaves) {
-  analyser<Int>(*this, chosen, matrix, marks, counter).run();
+  analyser<Int>(*this, chosen, matrix, marks).run();
 }
 
 template <class Int>

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 
 #include "common/tembrix/factor_view.h"
 #include "common/tembrix/subtree_map.h"
@@ -14,16 +13,6 @@
 
 namespace ozr::tembrix::door {
 
-// A graph with its order and its elimination tree, all from 0.
-template <class Int>
-struct ordered_pattern {
-  int64_t vertices;
-  const Int *row_start, *col_index, *perm, *iperm, *parent;
-};
-// Counts the entries of each column of the factor, where this process isn't to do it alone.
-template <class Int>
-using column_counter = std::function<workspace<Int>(const ordered_pattern<Int>&)>;
-
 // With blocks, rows and columns are blocks unless they are called scalar. The factorised matrix is
 // M(k, l) = r(q(k)) A(q(k), p(l)) c(p(l)), with p the order, q the matched row of p, and r and c the scaling.
 template <class Int>
@@ -31,7 +20,7 @@ struct analysis {
   // `matrix` is the door's copy. `marks` is the caller's perm. The subtree map gets `leaves` leaves, a power
   // of two.
   analysis(const settings& chosen, const pattern<Int>& matrix, const Int* marks, pivot_aids<Int> aids,
-           int64_t leaves, const column_counter<Int>& counter = {});
+           int64_t leaves);
 
   pivot_aids<Int> aids;
   int64_t n = 0;
@@ -43,8 +32,9 @@ struct analysis {
   int64_t largest_block = 1;
 
   // The order, from 0.
-  workspace<Int> perm, iperm, scalar_perm;
-  int64_t trailing_size = 0;  // marked rows
+  workspace<Int> perm, iperm;
+  workspace<Int> scalar_perm;  // only with blocks: see scalar_row
+  int64_t trailing_size = 0;   // marked rows
 
   // The factor's shape, from 1, as factor_view.h tells it.
   int64_t supernode_count = 0;
@@ -57,6 +47,7 @@ struct analysis {
   workspace<Int> supernode_parent;  // 0 for a root
   workspace<Int> schedule, subtree_words;
   int64_t leaves;
+  bool suits_team = false;  // to be factorised
   workspace<int64_t> update_start;
   workspace<Int> update_count, update_source, update_rows;
   workspace<Int> entry_start, entry_value, upper_entry_start, unpermuted_index;
@@ -67,6 +58,8 @@ struct analysis {
   workspace<Int> match_perm, callers_block_start;
 
   factor_shape<Int> shape() const;
+  // The single row at a position.
+  Int scalar_row(int64_t position) const { return (scalar_perm ? scalar_perm : perm)[position]; }
   subtree_map<const Int> subtrees() const { return {subtree_words.data(), leaves}; }
   // The supernodes of the marked rows; without any, an empty range behind the last.
   supernode_range trailing() const {

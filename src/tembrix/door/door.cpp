@@ -10,6 +10,7 @@
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/out_of_core_road.h"
 #include "src/tembrix/door/refinement.h"
+#include "src/tembrix/solve_plan.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -26,7 +27,8 @@ int64_t leaves_for(const settings& chosen) {
   if (chosen.out_of_core) return 1;
   // Any numbering of the supernodes will do for fused drivers with one leaf.
   const int64_t fused = chosen.suits_fused_drivers() ? leaves_for_fused_drivers() : 1;
-  return fused > 1 ? fused : leaves_for_machine();
+  if (fused > 1) return fused;
+  return chosen.n < least_shared_block_rows ? 1 : leaves_for_machine();
 }
 
 template <class T, class Int>

@@ -57,22 +57,32 @@ void map_entries(analysis<Int>& a, const pattern<Int>& matrix, bool unsymmetric)
   a.entry_target = needed<int64_t>(of_l);
   if (unsymmetric) a.upper_entry_target = needed<int64_t>(matrix.entries() - of_l);
 
+  // A target holds its row until the place of each row in the list of its supernode is known.
   for_each_placed(a, matrix, unsymmetric, [&](const placed_entry<Int>& placed, Int entry) {
-    const Int s = a.column_supernode[placed.column];
-    const Int *const list = &a.row_indices[a.row_index_start[s - 1] - 1],
-                     *const end = &a.row_indices[a.row_index_start[s] - 1];
-    const Int* const found = std::lower_bound(list, end, placed.listed_row + 1);
-    const int64_t place = --starts[placed.in_u][placed.column] - 1;
-    if (placed.in_u) {
-      a.upper_entry_target[place] = a.upper_pointer[placed.column + 1] - (end - found);
-    } else {
-      const int64_t target = a.lower_pointer[placed.column] + (found - list);
-      a.entry_target[place] = placed.mirrored ? -target : target;
-    }
-    const int64_t of_both = placed.in_u ? of_l + place : place;
+    const int64_t place = --starts[placed.in_u][placed.column] - 1,
+                  of_both = placed.in_u ? of_l + place : place;
+    (placed.in_u ? a.upper_entry_target : a.entry_target)[place] =
+        placed.mirrored ? ~int64_t{placed.listed_row} : placed.listed_row;
     a.entry_value[of_both] = entry + 1;
     if (a.entry_row_scale) a.entry_row_scale[of_both] = placed.row + 1;
   });
+  const workspace<Int> place_of = needed<Int>(a.n);
+  for (int64_t s = 0; s < a.supernode_count; ++s) {
+    const int64_t first = a.supernode_first_column[s] - 1, end = a.supernode_first_column[s + 1] - 1;
+    const int64_t list = a.row_index_start[s] - 1, listed = a.row_index_start[s + 1] - 1 - list;
+    for (Int k = 0; k < listed; ++k) place_of[a.row_indices[list + k] - 1] = k;
+    for (int64_t j = first; j < end; ++j) {
+      for (int64_t e = a.entry_start[j] - 1; e < a.entry_start[j + 1] - 1; ++e) {
+        int64_t& target = a.entry_target[e];
+        target =
+            target < 0 ? -(a.lower_pointer[j] + place_of[~target]) : a.lower_pointer[j] + place_of[target];
+      }
+      for (int64_t e = unsymmetric ? a.upper_entry_start[j] - 1 : 0,
+                   last = unsymmetric ? a.upper_entry_start[j + 1] - 1 : 0;
+           e < last; ++e)
+        a.upper_entry_target[e] = a.upper_pointer[j] + place_of[a.upper_entry_target[e]] - (end - first);
+    }
+  }
 }
 
 template void map_entries(analysis<int64_t>&, const pattern<int64_t>&, bool);

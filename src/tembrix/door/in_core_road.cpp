@@ -1,4 +1,5 @@
 #include "common/tembrix/builds.h"
+#include "src/runtime/budget.h"
 #include "src/tembrix/door/roads.h"
 #include "src/tembrix/queue_factorisation.h"
 #include "src/tembrix/threaded_solve.h"
@@ -18,7 +19,7 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
   arguments.schur_size = static_cast<Int>(given.structure.trailing_size);
   arguments.schur_block = schur_block;
 
-  factorise_by_queue(arguments);
+  factorise_by_queue(arguments, given.structure.suits_team ? machine_cores() : 1);
   fail_unless(error == 0, error_of_launcher(error));
 }
 

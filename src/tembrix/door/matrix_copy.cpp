@@ -21,14 +21,25 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
       }
     }
   };
-  rows_ = pattern<Int>::collect(product_of(held.size(), size), product_of(chosen.n, size),
+  const bool wants_diagonals = !chosen.unsymmetric() || !chosen.matching;
+  const int64_t rows = product_of(held.size(), size);
+  rows_ = pattern<Int>::collect(rows, product_of(chosen.n, size), place_.size() + rows,
                                 [&](int64_t row, const auto& add) {
-                                  if (!chosen.unsymmetric() || !chosen.matching) add(first_row + row);
-                                  for_each_given(row, [&](int64_t column, int64_t) { add(column); });
+                                  const int64_t own = first_row + row;
+                                  bool comes = wants_diagonals;
+                                  for_each_given(row, [&](int64_t column, int64_t) {
+                                    if (comes && column >= own) comes = false, add(own);
+                                    add(column);
+                                  });
+                                  if (comes) add(own);
                                 });
-  for (int64_t row = 0; row < rows_.rows; ++row) {
+  for (int64_t row = 0; row < rows; ++row) {
+    // Most callers' rows ascend.
+    int64_t next = rows_.row_start[row];
     for_each_given(row, [&](int64_t column, int64_t value) {
-      place_[value] = static_cast<Int>(rows_.place(row, column));
+      if (next == rows_.row_start[row + 1] || rows_.col_index[next] != column)
+        next = rows_.place(row, column);
+      place_[value] = static_cast<Int>(next++);
     });
   }
 }

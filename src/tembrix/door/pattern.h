@@ -24,31 +24,34 @@ struct pattern {
     return &*std::ranges::lower_bound(row(i), j) - col_index.data();
   }
 
-  // list(i, add) calls add(j) for the columns of row i, in any order and as often as it likes.
+  // list(i, add) calls add(j) for the columns of row i, in any order and as often as it likes, `most` times
+  // in all.
   template <class List>
-  static pattern collect(int64_t rows, const List& list) {
-    return collect(rows, rows, list);
+  static pattern collect(int64_t rows, int64_t columns, int64_t most, const List& list) {
+    pattern made = gather(rows, columns, most, list);
+    for (int64_t i = 0; i < rows; ++i) {
+      const auto row = std::span(&made.col_index[made.row_start[i]], &made.col_index[made.row_start[i + 1]]);
+      if (!std::ranges::is_sorted(row)) std::ranges::sort(row);
+    }
+    if (made.entries() == most) return made;
+    workspace<Int> just_enough = needed<Int>(made.entries());
+    std::copy_n(made.col_index.data(), made.entries(), just_enough.data());
+    made.col_index = std::move(just_enough);
+    return made;
   }
+  // The same for those who need neither sorted columns nor an array without room behind them.
   template <class List>
-  static pattern collect(int64_t rows, int64_t columns, const List& list) {
-    pattern made{countable<Int>(rows), needed<Int>(rows + 1), {}};
-    const workspace<Int> last_row = needed<Int>(countable<Int>(columns));
-    const auto walk = [&](const auto& take) {
-      std::fill(last_row.begin(), last_row.end(), Int{-1});
-      int64_t count = 0;
-      for (Int i = 0; i < rows; ++i) {
-        made.row_start[i] = countable<Int>(count);
-        list(i, [&](int64_t j) {
-          if (std::exchange(last_row[j], i) != i) take(count++, j);
-        });
-      }
-      made.row_start[rows] = countable<Int>(count);
-    };
-    walk([](int64_t, int64_t) {});
-    made.col_index = needed<Int>(made.entries());
-    walk([&](int64_t place, int64_t j) { made.col_index[place] = static_cast<Int>(j); });
-    for (int64_t i = 0; i < rows; ++i)
-      std::sort(&made.col_index[made.row_start[i]], &made.col_index[made.row_start[i + 1]]);
+  static pattern gather(int64_t rows, int64_t columns, int64_t most, const List& list) {
+    pattern made{countable<Int>(rows), needed<Int>(rows + 1), needed<Int>(most)};
+    const workspace<Int> last_row = needed<Int>(countable<Int>(columns), Int{-1});
+    int64_t count = 0;
+    for (Int i = 0; i < rows; ++i) {
+      made.row_start[i] = countable<Int>(count);
+      list(i, [&](int64_t j) {
+        if (std::exchange(last_row[j], i) != i) made.col_index[count++] = static_cast<Int>(j);
+      });
+    }
+    made.row_start[rows] = countable<Int>(count);
     return made;
   }
 };

@@ -1,20 +1,21 @@
-// The order in which the front doors eliminate: a nested dissection, around what must keep its
-// place.
+// The order in which the front doors eliminate, around what must keep its place.
 #pragma once
 
 #include <cstdint>
 
 #include "common/tembrix/tree.h"
+#include "common/tembrix/weighted_graph.h"
 #include "src/tembrix/door/pattern.h"
 #include "src/tembrix/ordering.h"
 
 namespace ozr::tembrix::door {
 
-// The vertex at each position. Partners are dissected as one vertex and come side by side; marked vertices
-// are left out and come last. A `Graph` has vertices() and neighbours(v), from 0.
-template <class Graph, class Int, class Marked>
-workspace<Int> dissect(const Graph& graph, const workspace<Int>& partner, const Marked& marked) {
-  const int64_t n = graph.vertices();
+// The vertex at each position. Partners count as one vertex and come side by side; marked vertices are left
+// out and come last.
+template <class Int, class Marked>
+workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& partner,
+                           const Marked& marked) {
+  const int64_t n = graph.vertices;
   const workspace<Int> unit_of = needed<Int>(n, no_node), leader = needed<Int>(n);
   const auto for_members = [&](Int unit, const auto& visit) {
     visit(leader[unit]);
@@ -29,20 +30,26 @@ workspace<Int> dissect(const Graph& graph, const workspace<Int>& partner, const 
   }
 
   workspace<Int> order = needed<Int>(n);
+  const workspace<Int> position = needed<Int>(n);
+  const auto order_units = [&](const Int* start, const Int* neighbours, Int* unit_at) {
+    fail_unless(order_to_factorise<Int>(units, start, neighbours, {}, unit_at, position.data()) == 0,
+                OZR_TEMBRIX_NO_MEMORY);
+  };
+  if (units == n) {
+    order_units(graph.start, graph.neighbours, order.data());
+    return order;
+  }
   Int* next = order.data();
   if (units > 0) {
-    const auto joined = pattern<Int>::collect(units, [&](Int unit, const auto& add) {
+    const auto joined = pattern<Int>::gather(units, units, graph.entries(), [&](Int unit, const auto& add) {
       for_members(unit, [&](Int member) {
-        for (const Int v : graph.neighbours(member)) {
+        for (const Int v : graph.around(member)) {
           if (unit_of[v] != no_node && unit_of[v] != unit) add(unit_of[v]);
         }
       });
     });
-    const workspace<Int> unit_at = needed<Int>(units), position = needed<Int>(units);
-    Int tree[4];
-    fail_unless(nested_dissection<Int>(units, joined.row_start.data(), joined.col_index.data(), {}, 1,
-                                       unit_at.data(), position.data(), tree) == 0,
-                OZR_TEMBRIX_NO_MEMORY);
+    const workspace<Int> unit_at = needed<Int>(units);
+    order_units(joined.row_start.data(), joined.col_index.data(), unit_at.data());
     for (const Int unit : unit_at) for_members(unit, [&](Int member) { *next++ = member; });
   }
   for (Int v = 0; v < n; ++v) {

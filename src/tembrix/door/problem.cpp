@@ -39,10 +39,10 @@ pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, c
 
 template <class T, class Int>
 problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks,
-                         int64_t leaves, const column_counter<Int>& counter)
+                         int64_t leaves)
     : chosen(chosen),
       copy(chosen, ia, ja),
-      structure(chosen, copy.rows(), marks, aids_for(chosen, copy, a), leaves, counter) {
+      structure(chosen, copy.rows(), marks, aids_for(chosen, copy, a), leaves) {
   if (!structure.aids.scaling) return;
   scaling = needed<real_of<T>>(2 * order());
   std::ranges::copy(structure.aids.scaling, scaling.begin());

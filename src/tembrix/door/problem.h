@@ -37,8 +37,7 @@ struct kept_factor {
 template <class T, class Int>
 struct problem {
   // Analyses a matrix that was checked. `a` is read for the matching alone.
-  problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks, int64_t leaves,
-          const column_counter<Int>& counter = {});
+  problem(const settings& chosen, const Int* ia, const Int* ja, const T* a, const Int* marks, int64_t leaves);
 
   settings chosen;
   matrix_copy<Int> copy;

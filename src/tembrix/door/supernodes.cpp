@@ -278,7 +278,7 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
     std::fill(&plan.column_supernode[plan.first_column[s] - 1],
               &plan.column_supernode[plan.first_column[s + 1] - 1], s + 1);
   for (int64_t node = 1; node <= root; ++node) node_end[node] = std::max(node_end[node], node_end[node - 1]);
-  plan.subtree_map = map_of<Int>(node_end, leaves);
+  if (leaves > 1) plan.subtree_map = map_of<Int>(node_end, leaves);
   return plan;
 }
 

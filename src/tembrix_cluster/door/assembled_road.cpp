@@ -27,41 +27,6 @@ struct whole_matrix {
   workspace<T> assembled_a = {};
 };
 
-// The column counts of rank 0's analysis, by all ranks. Every rank makes one; the others wait at the end of
-// its life for the order of the graph, which is 0 when the analysis has ended without asking.
-template <class Int>
-class shared_counting {
- public:
-  explicit shared_counting(const communicator& ranks) : ranks_(ranks) {}
-  ~shared_counting() {
-    if (asked_) return;
-    if (const Int n = ranks_.value_of<Int>(0, 0); n > 0) count_together<Int>(ranks_, n, {});
-  }
-
-  workspace<Int> operator()(const ordered_pattern<Int>& graph) {
-    const auto shifted = [](const Int* from_zero, int64_t count) {
-      return from_one(copy_of(from_zero, count));
-    };
-    const Int n = static_cast<Int>(graph.vertices);
-    const workspace<Int> row_start = shifted(graph.row_start, n + 1),
-                         col_index = shifted(graph.col_index, graph.row_start[n]),
-                         perm = shifted(graph.perm, n), iperm = shifted(graph.iperm, n),
-                         parent = shifted(graph.parent, n);
-    workspace<Int> in_rows = needed<Int>(n), in_columns = needed<Int>(n);
-    asked_ = true;
-    (void)ranks_.value_of(0, n);
-    int64_t total = 0;
-    const counts_problem<Int> given{row_start.data(), col_index.data(), perm.data(),    iperm.data(),
-                                    parent.data(),    &total,           in_rows.data(), in_columns.data()};
-    fail_unless(count_together(ranks_, n, given), OZR_TEMBRIX_NO_MEMORY);
-    return in_columns;
-  }
-
- private:
-  const communicator& ranks_;
-  bool asked_ = false;
-};
-
 template <class T, class Int>
 class assembled_road final : public cluster_road<T, Int> {
  public:
@@ -78,8 +43,7 @@ class assembled_road final : public cluster_road<T, Int> {
     });
     const whole_matrix<T, Int> whole = collect(ranks, call, chosen_.matching);
     together(ranks, [&] {
-      shared_counting<Int> counting(ranks);
-      if (ranks.is_root()) analyse_on_root(ranks.size(), whole, counting);
+      if (ranks.is_root()) analyse_on_root(ranks.size(), whole);
     });
     ranks.broadcast(&sizes_.blocks, sizeof sizes_ / sizeof(int64_t));
     together(ranks, [&] {
@@ -222,12 +186,11 @@ class assembled_road final : public cluster_road<T, Int> {
             workspace<T>::of_owner(static_cast<T*>(a))};
   }
 
-  void analyse_on_root(int ranks, const whole_matrix<T, Int>& whole, shared_counting<Int>& counting) {
+  void analyse_on_root(int ranks, const whole_matrix<T, Int>& whole) {
     settings of_whole = chosen_;
     if (rows_.spread) of_whole.zero_based = false;
     const int64_t leaves = leaves_for_ranks(ranks);
-    problem_.emplace(of_whole, whole.ia, whole.ja, whole.a, nullptr, leaves,
-                     ranks > 1 ? column_counter<Int>(std::ref(counting)) : nullptr);
+    problem_.emplace(of_whole, whole.ia, whole.ja, whole.a, nullptr, leaves);
     const analysis<Int>& s = problem_->structure;
     const pattern<Int>& rows = problem_->copy.rows();
     sizes_ = {s.n,
@@ -304,7 +267,7 @@ class assembled_road final : public cluster_road<T, Int> {
         scaled && problem_->scaling ? &problem_->scaling[of_rows ? order() : 0] : nullptr;
     for (int64_t first = 0, n = order(); first < n * columns; first += n) {
       for (int64_t k = 0; k < n; ++k) {
-        const int64_t i = matched_row ? matched_row[s.scalar_perm[k]] : s.scalar_perm[k];
+        const int64_t i = matched_row ? matched_row[s.scalar_row(k)] : s.scalar_row(k);
         visit(first + k, first + i, scaling ? scaling[i] : 1);
       }
     }

@@ -26,17 +26,6 @@ namespace ozr::tembrix::door {
 namespace {
 
 template <class Int>
-struct sparse_graph {
-  int64_t n;
-  const Int *row_start, *col_index;
-
-  int64_t vertices() const { return n; }
-  std::span<const Int> neighbours(int64_t v) const {
-    return {col_index + row_start[v], col_index + row_start[v + 1]};
-  }
-};
-
-template <class Int>
 class record_analyser {
  public:
   record_analyser(const communicator& ranks, const settings& chosen, const Int* marks,
@@ -116,9 +105,9 @@ class record_analyser {
       r.keep(r.vbsr_sym_blk_ptr, n() + 1);
       r.keep(r.vbsr_sym_blk_ind, countable<Int>(graph_.size() + r.trailing_size));
       r.keep(r.level_ranges, 4 * leaves_);
-      const sparse_graph<Int> graph{n(), r.graph_row_starts_copy, graph_.data()};
+      const graph_view<Int> graph{r.dimension, r.graph_row_starts_copy, graph_.data()};
       const auto marked = [&](Int v) { return marks_ && marks_[first_scalar(v)] == 1; };
-      row_at = ranks_.is_root() ? dissect(graph, workspace<Int>(), marked) : needed<Int>(n());
+      row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked) : needed<Int>(n());
     });
     ranks_.broadcast(row_at.data(), n());
     set_order(row_at.data());
