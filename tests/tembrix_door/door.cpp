@@ -206,6 +206,21 @@ TEST(Door, RefinesAfterAReplacedPivotAndOwnsUpWhenThatDoesNotHelp) {
   EXPECT_EQ(s.solve({1, not_a_number<double>(), 0}), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// Sums of entries near the end of the range overflow, and must not hide a residual.
+TEST(Door, MeasuresSolutionsAtTheEndOfTheRange) {
+  real_matrix lost(11, 2), triangle(11, 2), uneven(11, 2);
+  lost.rows = {{{0, 1e308}, {1, 1.5e308}}, {{0, 1.5e308}, {1, -1e308}}};  // 2.2e308 stands in its U
+  triangle.rows = {{{0, 1e308}, {1, 1e308}}, {{1, 1e308}}};
+  uneven.rows = {{{0, 1e308}}, {{1, 1e297}}};
+  EXPECT_EQ(real_door(lost).solve({8.75e307, 5e307}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+            OZR_TEMBRIX_NOT_ACCURATE);
+  real_door t(triangle), u(uneven);
+  EXPECT_EQ(t.solve({1e308, 5e307}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_TRUE(close<double>(t.x, {0.5, 0.5}, 0));
+  EXPECT_EQ(u.solve({1e308, 8e300}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_TRUE(close<double>(u.x, {1, 8e3}, 1e-12));
+}
+
 TEST(Door, MakesTheStepsOfRefinementThatAreAskedFor) {
   const auto a = real_matrix::grid(11, 9, 8);
   real_door d(a);

@@ -21,7 +21,8 @@ inline constexpr int most_mending_steps = 10;
 // The largest |r(i)| / (row_sums(i) * largest |x| + |b(i)|); infinite when that is no number.
 template <class T>
 double backward_error(int64_t n, const double* row_sums, const T* b, const T* x, const T* r) {
-  constexpr double infinite = std::numeric_limits<double>::infinity();
+  constexpr double infinite = std::numeric_limits<double>::infinity(),
+                   greatest = std::numeric_limits<double>::max();
   double largest = 0, error = 0;
   for (int64_t i = 0; i < n; ++i) {
     const double size = modulus(x[i]);
@@ -29,8 +30,14 @@ double backward_error(int64_t n, const double* row_sums, const T* b, const T* x,
     largest = std::max(largest, size);
   }
   for (int64_t i = 0; i < n; ++i) {
-    const double rest = modulus(r[i]), scale = row_sums[i] * largest + modulus(b[i]);
+    double rest = modulus(r[i]), scale = row_sums[i] * largest + modulus(b[i]);
     if (!std::isfinite(rest)) return infinite;
+    if (!std::isfinite(scale)) {
+      // A sum out of range counts as the greatest number, so that the error is never too small.
+      const double unit = 4 * std::max(largest, 1.0);
+      rest /= unit;
+      scale = std::min(row_sums[i], greatest) * (largest / unit) + std::min(modulus(b[i]), greatest) / unit;
+    }
     if (rest > error * scale) error = rest / scale;
   }
   return error;
