@@ -3,14 +3,16 @@
 // the end.
 #pragma once
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 
 #include "common/core/sparse_kernels.h"
 #include "common/sparse/records.h"
 #include "common/workspace.h"
-#include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/sparse/row_loop.h"
@@ -65,12 +67,51 @@ void copy_to_rows(const solve_schedule<I>& schedule, const T* from, T* to) {
   });
 }
 
+// Tells when a shared sweep takes longer than one thread would alone. Then the system has stopped one of its
+// threads for some milliseconds, because others want the processor, and for a while the sweeps of the process
+// go alone.
+class sweep_watch {
+ public:
+  template <class T, class I>
+  explicit sweep_watch(const group_update<T, I>& update) {
+    const solve_schedule<I>& schedule = *update.schedule;
+    const std::int64_t slices = schedule.group_first_slice[schedule.group_count];
+    std::int64_t elements = schedule.rows();
+    for (const packed_side<I>* side : {&schedule.lower, &schedule.upper})
+      if (side->slices) elements += side->slices[slices].first_slot * packed_height;
+    const std::int64_t bytes = elements * static_cast<std::int64_t>(sizeof(T));
+    latest_end_ =
+        start_ + delay_of_news + bytes / (schedule.row_place ? scattered_bytes : bytes_per_nanosecond);
+  }
+  ~sweep_watch() {
+    const std::int64_t end = now();
+    if (end > latest_end_) alone_until.store(end + 10 * (end - start_), std::memory_order_relaxed);
+  }
+  bool is_over() const { return now() > latest_end_; }
+
+  static bool next_goes_alone() { return now() < alone_until.load(std::memory_order_relaxed); }
+
+ private:
+  // In nanoseconds.
+  static std::int64_t now() {
+    return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
+  }
+  static constexpr std::int64_t delay_of_news = 1'000'000;  // workers may have to wake up
+  // Elements that one thread takes in, at least, and where their columns lie anywhere. When this is too
+  // little, sweeps go alone that would gain from threads.
+  static constexpr std::int64_t bytes_per_nanosecond = 4, scattered_bytes = 1;
+  static inline constinit std::atomic<std::int64_t> alone_until{0};
+
+  const std::int64_t start_ = now();
+  std::int64_t latest_end_;
+};
+
 // Applies a rule to all groups, with as many threads as pay and the same result for any number of them.
 template <class T, class I>
 void run_sweep(const schedule_use<I>& use, const group_update<T, I>& update) {
   const solve_schedule<I>& schedule = *update.schedule;
   const std::int64_t threads = use ? std::min<std::int64_t>(thread_budget(), schedule.threads) : 1;
-  if (threads == 1) return core::run(update, 0, schedule.group_count);
+  if (threads == 1 || sweep_watch::next_goes_alone()) return core::run(update, 0, schedule.group_count);
 
   const bool down = update.rule != row_rule::solve_upper;
   const I* const awaited_start = down ? schedule.pred_start : schedule.succ_start;
@@ -79,18 +120,35 @@ void run_sweep(const schedule_use<I>& use, const group_update<T, I>& update) {
   // rows of its group, and those that came before them in its task.
   const I done = 1 - schedule.group_done[0];
   const auto mark = [&](std::int64_t group) { return std::atomic_ref(schedule.group_done[group]); };
-  parallel_pieces(threads, schedule.task_count, [&](std::int64_t claim) {
-    const I task = schedule.task_list[down ? claim : schedule.task_count - 1 - claim];
+  const auto is_done = [&](std::int64_t group) {
+    return mark(group).load(std::memory_order_acquire) == done;
+  };
+
+  const sweep_watch watch(update);
+  std::atomic<bool> all_leave{false};
+  // A thread that waits keeps its processor: the system would take it for as long as it stops others.
+  const auto wait_for = [&](std::int64_t group) {
+    for (int looks = 1; !is_done(group) && !all_leave.load(std::memory_order_relaxed); ++looks) {
+      _mm_pause();
+      if (looks % 64 == 0 && watch.is_over()) all_leave.store(true, std::memory_order_relaxed);
+    }
+  };
+  const auto run_task = [&](std::int64_t number) {
+    const I task = schedule.task_list[down ? number : schedule.task_count - 1 - number];
     const std::int64_t first = schedule.task_group_start[task], end = schedule.task_group_start[task + 1];
     for (std::int64_t step = 0; step < end - first; ++step) {
       const std::int64_t group = down ? first + step : end - 1 - step;
-      for (I p = awaited_start[group]; p < awaited_start[group + 1]; ++p) {
-        for (backoff wait; mark(awaited[p]).load(std::memory_order_acquire) != done;) wait.pause();
-      }
+      if (is_done(group)) continue;
+      for (I p = awaited_start[group]; p < awaited_start[group + 1]; ++p) wait_for(awaited[p]);
+      if (all_leave.load(std::memory_order_relaxed)) return;
       core::run(update, group, group + 1);
       mark(group).store(done, std::memory_order_release);
     }
-  });
+  };
+  parallel_pieces(threads, schedule.task_count, run_task);
+  // The caller does alone what is left.
+  if (all_leave.exchange(false, std::memory_order_relaxed))
+    for (std::int64_t number = 0; number < schedule.task_count; ++number) run_task(number);
 }
 
 // A solve with one right-hand side and one side of a schedule; `inverse` is in the order of the matrix.
