@@ -138,7 +138,8 @@ OZR_API int ozr_graph_vector_get_sparse_internal(const ozr_graph_vector* vector,
 OZR_API int ozr_graph_vector_get_property_internal(const ozr_graph_vector* vector, int32_t property,
                                                    void* result);
 
-/* C := A B. The mask and the descriptor may be null; the accumulator must be OZR_GRAPH_REPLACE. */
+/* C := A B; the calling thread multiplies alone. The mask and the descriptor may be null; the accumulator
+ * must be OZR_GRAPH_REPLACE. */
 OZR_API int ozr_graph_mxm_internal(ozr_graph_matrix* c, ozr_graph_matrix* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_matrix* b,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);

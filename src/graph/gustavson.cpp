@@ -115,11 +115,12 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
     if (!result.use(compressed_form(c, side), lines, stage, how.without_values)) return status::invalid;
     if (c.kept && (!c.kept->marks || c.kept->chunks == 0)) return status::failed;
   }
-  if (left.complete() != status::success || right.complete() != status::success) return status::failed;
+  const status built = answer_for({left.complete(), right.complete()});
+  if (built != status::success) return built;
 
   const bool marks_are_kept = stage == request::second_phase && c.kept;
   workspace<std::int64_t> own_marks;
-  if (!marks_are_kept && !(own_marks = new_marks(right))) return status::failed;
+  if (!marks_are_kept && !(own_marks = new_marks(right))) return status::no_memory;
   std::int64_t* const marks = marks_are_kept ? c.kept->marks.get() : own_marks.data();
 
   if (stage != request::second_phase) {

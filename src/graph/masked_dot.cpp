@@ -94,10 +94,9 @@ status multiply_at_mask(const dot_kernels& kernels, const matrix_product& produc
     if (!result.use(rows(c), lines, stage, how.without_values)) return status::invalid;
   }
   const compressed_form pattern = rows(*mask);
-  if (left.complete() != status::success || right.complete() != status::success ||
-      build_form(pattern, !how.structural_mask) != status::success) {
-    return status::failed;
-  }
+  const status built =
+      answer_for({left.complete(), right.complete(), build_form(pattern, !how.structural_mask)});
+  if (built != status::success) return built;
   // The result takes the sizes of the operands as they are stored.
   if (pattern.pointers.type() != result.pointer_type || pattern.indices.type() != result.index_type ||
       a.of.rows != lines || b.of.columns != mask->columns) {

@@ -8,6 +8,13 @@ status line_operand::complete() const {
   return from.can_read(form) ? status::success : build_form(form, !from.values_ignored);
 }
 
+status answer_for(std::initializer_list<status> sides) {
+  for (const status built : sides) {
+    if (built != status::success) return built == status::no_memory ? built : status::failed;
+  }
+  return status::success;
+}
+
 status check_operands(const line_operand& left, const line_operand& right) {
   const compressed_form a = left.source(), b = right.source();
   for (const auto& [operand, form] : {std::pair{&left.from, &a}, std::pair{&right.from, &b}}) {

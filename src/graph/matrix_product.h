@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 
 #include "common/workspace.h"
 #include "src/graph/options.h"
@@ -47,6 +48,8 @@ struct line_operand {
   status complete() const;
   const void* values() const { return from.values_ignored ? nullptr : form.values.data(); }
 };
+// What a product answers after it built these sides: lack of memory, or `failed` for all else.
+status answer_for(std::initializer_list<status> sides);
 // Whether two operands can be multiplied: both have arrays, of the same types.
 status check_operands(const line_operand& left, const line_operand& right);
 // The type of the values that are read, which is the right operand's where the left one's are ignored.
