@@ -109,6 +109,32 @@ TEST(buffers, a_forked_child_gets_those_that_other_threads_of_its_parent_held) {
   });
 }
 
+TEST(buffers, small_products_are_right_when_memory_is_refused) {
+  if (!__builtin_cpu_supports("avx512vl")) GTEST_SKIP();
+  const environment_scope set("OPENBLAS_CORETYPE", "SkylakeX");  // whose kernels copy one of the operands
+  in_new_process([] {
+    constexpr int64_t n = 1'000'000;
+    const std::vector<double> ones(n, 1.0);
+    const std::vector<float> floats(n, 1.0f);
+    double sum = 0, product = 3;
+    float float_sum = 0, float_product = 3;
+    limit_address_space();
+    std::vector<void*> hoard(1000);
+    for (void*& block : hoard) block = std::malloc(1 << 20);
+    call(ozr_blas_dgemm, 'N', 'N', 1, 1, n, 1.0, ones.data(), 1, ones.data(), n, 0.0, &sum, 1);
+    call(ozr_blas_dgemm, 'N', 'N', 1, 1, n, 1.0, ones.data(), 1, ones.data(), n, 1.0, &product, 1);
+    call(ozr_blas_sgemm, 'N', 'N', 1, 1, n, 1.0f, floats.data(), 1, floats.data(), n, 0.0f, &float_sum, 1);
+    call(ozr_blas_sgemm, 'N', 'N', 1, 1, n, 1.0f, floats.data(), 1, floats.data(), n, 1.0f, &float_product,
+         1);
+    EXPECT_EQ(hoard.back(), nullptr);
+    for (void* block : hoard) std::free(block);
+    EXPECT_EQ(sum, n);
+    EXPECT_EQ(product, n + 3);
+    EXPECT_EQ(float_sum, n);
+    EXPECT_EQ(float_product, n + 3);
+  });
+}
+
 // A thread that meets a page which can't be read stays inside its kernel until the handler returns.
 TEST(buffers, hundreds_of_threads_may_be_inside_kernels) {
   in_new_process([] {
