@@ -9,15 +9,13 @@
 extern "C" {
 std::int32_t core_ozr_blas_get_kernel_api_version();
 std::int32_t core_ozr_blas_get_ikernel_api_version();
-std::int32_t core_ozr_blas_get_bkernel_api_version();
 }
 
 namespace ozr::core {
 
-// 1 when the core has no block kernels for s, d, c and z, 2 when it has; the same for integers and for bf16.
+// 1 when the core has no block kernels for s, d, c and z, 2 when it has; the same for integers.
 inline int kernel_version() { return core_ozr_blas_get_kernel_api_version(); }
 inline int integer_kernel_version() { return core_ozr_blas_get_ikernel_api_version(); }
-inline int bf16_kernel_version() { return core_ozr_blas_get_bkernel_api_version(); }
 
 #define OZR_CORE_BLOCK_KERNELS(name, F)                                                     \
   extern "C" void core_ozr_blas_##name##_map_thread_to_kernel(const gemm_kernel_thread<F>*, \
@@ -40,9 +38,6 @@ OZR_CORE_BLOCK_KERNELS(sgemm, float)
 OZR_CORE_BLOCK_KERNELS(dgemm, double)
 OZR_CORE_BLOCK_KERNELS(cgemm, ozr_complex8)
 OZR_CORE_BLOCK_KERNELS(zgemm, ozr_complex16)
-OZR_CORE_BLOCK_KERNELS(gemm_bf16bf16f32, bf16_product)
-OZR_CORE_BLOCK_KERNELS(gemm_s16s16s32, s16_product)
-OZR_CORE_BLOCK_KERNELS(gemm_s8u8s32, s8_product)
 #undef OZR_CORE_BLOCK_KERNELS
 
 }  // namespace ozr::core

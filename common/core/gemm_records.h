@@ -47,13 +47,6 @@ enum class gemm_kernel_kind : std::int32_t {
   her2k_block = 14
 };
 
-// Kernels for s, d, c and z go by the element type, those of low precision by the types of A, B and C.
-template <class Left, class Right, class Result>
-struct low_precision;
-using bf16_product = low_precision<ozr_bf16, ozr_bf16, float>;
-using s16_product = low_precision<std::int16_t, std::int16_t, std::int32_t>;
-using s8_product = low_precision<std::int8_t, std::uint8_t, std::int32_t>;
-
 // The operation. Letters come with their codes: "N", "T" and "C" are 0, 1 and 2, "U" and "L" 0 and 1.
 inline constexpr std::int32_t no_letter = 2;
 
@@ -76,36 +69,9 @@ struct gemm_kernel_op {
 static_assert(sizeof(gemm_kernel_op<float>) == 72 && offsetof(gemm_kernel_op<float>, kind) == 68);
 static_assert(sizeof(gemm_kernel_op<double>) == 80 && offsetof(gemm_kernel_op<double>, kind) == 76);
 
-// Products of low precision may add offsets to all elements of A and B, and to C by element, row or column.
-template <class Left, class Right, class Result>
-struct gemm_kernel_op<low_precision<Left, Right, Result>> {
-  const char* side;
-  const char* uplo;
-  const char* diag;
-  const char* transa;
-  const char* transb;
-  const char* offsetc;
-  float alpha;
-  float beta;
-  std::int32_t side_code = no_letter;
-  std::int32_t uplo_code = no_letter;
-  std::int32_t diag_code = no_letter;
-  std::int32_t transa_code;
-  std::int32_t transb_code;
-  std::int32_t offsetc_code;  // "F", "R" and "C" are 0, 1 and 2
-  gemm_kernel_kind kind;
-  const Left* ao;
-  const Left* bo;
-  const std::int32_t* co;
-};
-static_assert(sizeof(gemm_kernel_op<s8_product>) == 112 &&
-              offsetof(gemm_kernel_op<s8_product>, alpha) == 48 &&
-              offsetof(gemm_kernel_op<s8_product>, kind) == 80);
-
-// What the core chooses for the thread and the operation.
+// What the core chooses for the thread and the operation. It alone reads that.
 struct gemm_kernel_map {
-  std::int64_t m_block, gap_8, n_block, k_block;  // the largest blocks that serve its kernels
-  std::int64_t gap_32[8];
+  std::int64_t core_words[12];
 };
 static_assert(sizeof(gemm_kernel_map) == 96);
 
@@ -139,9 +105,7 @@ struct gemm_kernel_thread {
   std::int32_t members;
   std::int32_t gap_16[9];
   std::int32_t always_1 = 1;
-  std::int32_t gap_56;
-  std::int32_t packed;  // 2 for products of packed operands
-  std::int32_t gap_64[4];
+  std::int32_t gap_56[6];
   std::int32_t level;  // 5 for updates of triangles
   std::int32_t gap_84[4];
   std::int32_t always_3 = 3;
@@ -163,7 +127,6 @@ struct gemm_kernel_thread {
 };
 static_assert(sizeof(gemm_kernel_thread<double>) == 352);
 static_assert(offsetof(gemm_kernel_thread<double>, always_1) == 52 &&
-              offsetof(gemm_kernel_thread<double>, packed) == 60 &&
               offsetof(gemm_kernel_thread<double>, level) == 80 &&
               offsetof(gemm_kernel_thread<double>, always_3) == 100 &&
               offsetof(gemm_kernel_thread<double>, team) == 112 &&

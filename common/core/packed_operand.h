@@ -3,7 +3,6 @@
 // buffer has to be, so that both sides include this file.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 namespace ozr {
@@ -12,23 +11,15 @@ constexpr std::int64_t round_up(std::int64_t value, std::int64_t multiple) {
   return (value + multiple - 1) / multiple * multiple;
 }
 
-// Stands at the first multiple of 128 bytes in the buffer.
+// Stands at the first multiple of 128 bytes in the buffer. The elements are op(A) or op(B) column by column,
+// with packed_ld between the columns.
 struct packed_header {
-  enum format_type : std::int64_t {
-    blocks,  // the elements that meet in a product lie one after the other: rows of op(A), columns of op(B)
-    plain    // op(A) or op(B) column by column, with packed_ld between the columns
-  };
-
-  std::int64_t first_element;              // counted from the start of the buffer
-  std::int64_t m_block, n_block, k_block;  // in which products go over the operand
-  std::int64_t gap_32[8];
-  format_type format;
+  std::int64_t first_element;  // counted from the start of the buffer
 
   static packed_header& of(const void* buffer) {
     return *reinterpret_cast<packed_header*>(round_up(reinterpret_cast<std::int64_t>(buffer), 128));
   }
 };
-static_assert(offsetof(packed_header, format) == 96);
 
 inline constexpr std::int64_t huge_page = 1 << 21, packed_data_offset = 4096;
 
@@ -43,7 +34,6 @@ constexpr std::int64_t packed_ld(std::int64_t rows, std::int64_t element_size) {
   return (round_up(rows * element_size, 2048) + 512) / element_size;
 }
 
-// Covers either format.
 constexpr std::int64_t packed_size(std::int64_t rows, std::int64_t columns, std::int64_t element_size) {
   return huge_page + packed_data_offset + packed_ld(rows, element_size) * columns * element_size;
 }

@@ -1,13 +1,11 @@
 // Products with packed operands.
 #include <memory>
 
-#include "platform/core/test_hooks.h"
 #include "tests/blas/entries.h"
 
 namespace {
 
 using namespace ozr::test;
-using ozr_core::tuned_answer;
 
 struct sizes {
   std::int64_t m, n, k;
@@ -28,58 +26,37 @@ class buffer {
   std::unique_ptr<char[]> memory_;
 };
 
-// The core's kernels when A and when B is packed: 1 gives plain copies, 2 gives blocks, of any size or small
-// ones.
-struct form {
-  int version_a, version_b;
-  bool small_blocks;
-};
-constexpr form forms[] = {{1, 1, false}, {2, 2, false}, {2, 2, true}, {1, 2, true}, {2, 1, true}};
-
-struct small_blocks {
-  tuned_answer rows{"rows of a block", 7}, columns{"columns of a block", 16},
-      inner{"inner length of a block", 13};
-};
-
 template <class T, class Pack, class Compute>
 void check(get_size_function* get_size, Pack* pack, Compute* compute) {
-  const budget_scope one_thread(1);  // which gets the blocks
-  for (const auto& [version_a, version_b, blocks_are_small] : forms) {
-    const auto blocks = blocks_are_small ? std::make_unique<small_blocks>() : nullptr;
-    for (const sizes& s : problems) {
-      for (const char* letters : {"Nn", "tN", "nC", "TT"}) {
-        SCOPED_TRACE(testing::Message()
-                     << letters << " " << s.m << " " << s.n << " " << s.k << ", versions " << version_a << " "
-                     << version_b << (blocks_are_small ? ", small blocks" : ""));
-        const matrix<T> a = whole_matrix<T>(s.m, s.k, 1), b = whole_matrix<T>(s.k, s.n, 2);
-        const matrix<T> stored_a = op(letters[0], a), stored_b = op(letters[1], b);
-        const buffer packed_a(get_size, 'A', s), packed_b(get_size, 'b', s);
-        const auto fill = [&](int version, char identifier, char trans, T alpha, const matrix<T>& from,
-                              void* to) {
-          const tuned_answer kernel_version("kernel version", version);
-          pack(&identifier, &trans, &s.m, &s.n, &s.k, &alpha, from.data(), &from.ld, to);
-        };
-        fill(version_a, 'A', letters[0], 3, stored_a, packed_a.data());
-        fill(version_b, 'b', letters[1], -2, stored_b, packed_b.data());
+  for (const sizes& s : problems) {
+    for (const char* letters : {"Nn", "tN", "nC", "TT"}) {
+      SCOPED_TRACE(testing::Message() << letters << " " << s.m << " " << s.n << " " << s.k);
+      const matrix<T> a = whole_matrix<T>(s.m, s.k, 1), b = whole_matrix<T>(s.k, s.n, 2);
+      const matrix<T> stored_a = op(letters[0], a), stored_b = op(letters[1], b);
+      const buffer packed_a(get_size, 'A', s), packed_b(get_size, 'b', s);
+      call(pack, 'A', letters[0], s.m, s.n, s.k, T(3), stored_a.data(), stored_a.ld, packed_a.data());
+      call(pack, 'b', letters[1], s.m, s.n, s.k, T(-2), stored_b.data(), stored_b.ld, packed_b.data());
 
-        const struct {
-          char transa, transb;
-          const void *a, *b;
-          T factor;
-        } products[] = {{'P', letters[1], packed_a.data(), stored_b.data(), 3},
-                        {letters[0], 'p', stored_a.data(), packed_b.data(), -2},
-                        {'p', 'P', packed_a.data(), packed_b.data(), -6},
-                        {letters[0], letters[1], stored_a.data(), stored_b.data(), 1}};
-        for (const auto& product : products) {
-          for (const T beta : {T(0), T(1), T(2)}) {
-            matrix<T> c = beta == 0 ? matrix<T>(s.m, s.n, not_a_number<T>()) : whole_matrix<T>(s.m, s.n, 3);
-            matrix<T> expected = c;
-            add_product(product.factor, a, b, beta, expected);
-            compute(&product.transa, &product.transb, &s.m, &s.n, &s.k, product.a, &stored_a.ld, product.b,
-                    &stored_b.ld, &beta, c.data(), &c.ld);
-            ASSERT_TRUE(close(c.values, expected.values, 0))
-                << product.transa << product.transb << ", beta " << beta;
-          }
+      const std::int64_t* const none = nullptr;  // nobody reads the leading dimension of a packed operand
+      const struct {
+        char transa, transb;
+        const void* a;
+        const std::int64_t* lda;
+        const void* b;
+        const std::int64_t* ldb;
+        T factor;
+      } products[] = {
+          {'P', letters[1], packed_a.data(), none, stored_b.data(), &stored_b.ld, 3},
+          {letters[0], 'p', stored_a.data(), &stored_a.ld, packed_b.data(), none, -2},
+          {'p', 'P', packed_a.data(), none, packed_b.data(), none, -6},
+          {letters[0], letters[1], stored_a.data(), &stored_a.ld, stored_b.data(), &stored_b.ld, 1}};
+      for (const auto& p : products) {
+        for (const T beta : {T(0), T(1), T(2)}) {
+          matrix<T> c = beta == 0 ? matrix<T>(s.m, s.n, not_a_number<T>()) : whole_matrix<T>(s.m, s.n, 3);
+          matrix<T> expected = c;
+          add_product(p.factor, a, b, beta, expected);
+          call(compute, p.transa, p.transb, s.m, s.n, s.k, p.a, p.lda, p.b, p.ldb, beta, c.data(), c.ld);
+          ASSERT_TRUE(close(c.values, expected.values, 0)) << p.transa << p.transb << ", beta " << beta;
         }
       }
     }
@@ -94,9 +71,7 @@ TEST(Packed, OneCopyServesManyProducts) {
 // With the same operands run(trans of A, a, trans of B, b) has to give the same result for each combination
 // of packed and ordinary ones. The elements of A and B are small numbers, as their bits.
 template <class A, class B, class Pack, class Run>
-void check_low_precision(const char* version_name, get_size_function* get_size, Pack* pack, sizes s,
-                         const Run& run) {
-  const budget_scope one_thread(1);  // which gets the blocks
+void check_low_precision(get_size_function* get_size, Pack* pack, sizes s, const Run& run) {
   std::vector<A> a(s.m * s.k);
   std::vector<B> b(s.n * s.k);
   for (std::size_t i = 0; i < a.size(); ++i)
@@ -104,21 +79,12 @@ void check_low_precision(const char* version_name, get_size_function* get_size, 
   for (std::size_t i = 0; i < b.size(); ++i)
     b[i] = static_cast<B>(std::is_same_v<B, ozr_bf16> ? 0x3f80 + i % 7 * 16 : i % 7);
   const auto expected = run('N', a.data(), 'T', b.data());
-  for (const auto& [version_a, version_b, blocks_are_small] : forms) {
-    const auto blocks = blocks_are_small ? std::make_unique<small_blocks>() : nullptr;
-    const buffer packed_a(get_size, 'A', s), packed_b(get_size, 'B', s);
-    const auto fill = [&](int version, const char* identifier, const char* trans, const void* from,
-                          std::int64_t ld, void* to) {
-      const tuned_answer kernel_version(version_name, version);
-      pack(identifier, trans, &s.m, &s.n, &s.k, from, &ld, to);
-    };
-    fill(version_a, "A", "N", a.data(), s.m, packed_a.data());
-    fill(version_b, "B", "T", b.data(), s.n, packed_b.data());
-    SCOPED_TRACE(testing::Message() << version_name << "s " << version_a << " " << version_b);
-    EXPECT_EQ(run('P', packed_a.data(), 'T', b.data()), expected);
-    EXPECT_EQ(run('N', a.data(), 'P', packed_b.data()), expected);
-    EXPECT_EQ(run('p', packed_a.data(), 'p', packed_b.data()), expected);
-  }
+  const buffer packed_a(get_size, 'A', s), packed_b(get_size, 'B', s);
+  call(pack, 'A', 'N', s.m, s.n, s.k, static_cast<const void*>(a.data()), s.m, packed_a.data());
+  call(pack, 'B', 'T', s.m, s.n, s.k, static_cast<const void*>(b.data()), s.n, packed_b.data());
+  EXPECT_EQ(run('P', packed_a.data(), 'T', b.data()), expected);
+  EXPECT_EQ(run('N', a.data(), 'P', packed_b.data()), expected);
+  EXPECT_EQ(run('p', packed_a.data(), 'p', packed_b.data()), expected);
 }
 
 template <class A, class B, class Pack, class Compute>
@@ -128,7 +94,7 @@ void check_integers(get_size_function* get_size, Pack* pack, Compute* compute) {
     for (const char offsetc : {'F', 'C', 'R'}) {
       std::vector<std::int32_t> co(s.m + s.n + 1);
       for (std::size_t i = 0; i < co.size(); ++i) co[i] = static_cast<std::int32_t>(i);
-      check_low_precision<A, B>("integer kernel version", get_size, pack, s,
+      check_low_precision<A, B>(get_size, pack, s,
                                 [&](char transa, const void* a, char transb, const void* b) {
                                   const float alpha = 0.5, beta = 3;
                                   std::vector<std::int32_t> c(s.m * s.n, 7);
@@ -143,16 +109,12 @@ void check_integers(get_size_function* get_size, Pack* pack, Compute* compute) {
 TEST(Packed, Alpha0ReadsNoOperand) {
   const std::int64_t n = 9;
   const std::vector<ozr_bf16> nans(n * n, 0x7fc0);
-  for (const int version : {1, 2}) {
-    const ozr_core::tuned_answer kernels("bf16 kernel version", version);
-    const budget_scope scope(1);
-    std::vector<char> packed(ozr_blas_gemm_bf16bf16f32_pack_get_size("A", &n, &n, &n));
-    call(ozr_blas_gemm_bf16bf16f32_pack, 'A', 'N', n, n, n, nans.data(), n, packed.data());
-    std::vector<float> c(n * n, 7);
-    call(ozr_blas_gemm_bf16bf16f32_compute, 'P', 'N', n, n, n, 0.f, packed.data(), n, nans.data(), n, 2.f,
-         c.data(), n);
-    EXPECT_EQ(c, std::vector<float>(n * n, 14));
-  }
+  std::vector<char> packed(ozr_blas_gemm_bf16bf16f32_pack_get_size("A", &n, &n, &n));
+  call(ozr_blas_gemm_bf16bf16f32_pack, 'A', 'N', n, n, n, nans.data(), n, packed.data());
+  std::vector<float> c(n * n, 7);
+  call(ozr_blas_gemm_bf16bf16f32_compute, 'P', 'N', n, n, n, 0.f, packed.data(), n, nans.data(), n, 2.f,
+       c.data(), n);
+  EXPECT_EQ(c, std::vector<float>(n * n, 14));
 }
 
 TEST(Packed, LowPrecisionGivesTheSameAsWithoutPacking) {
@@ -162,7 +124,7 @@ TEST(Packed, LowPrecisionGivesTheSameAsWithoutPacking) {
                                             ozr_blas_gemm_s8u8s32_compute);
   for (const sizes& s : problems) {
     check_low_precision<ozr_bf16, ozr_bf16>(
-        "bf16 kernel version", ozr_blas_gemm_bf16bf16f32_pack_get_size, ozr_blas_gemm_bf16bf16f32_pack, s,
+        ozr_blas_gemm_bf16bf16f32_pack_get_size, ozr_blas_gemm_bf16bf16f32_pack, s,
         [&](char transa, const void* a, char transb, const void* b) {
           const float alpha = 0.5, beta = 3;
           std::vector<float> c(s.m * s.n, 7);

@@ -6,10 +6,6 @@
 #include "common/element.h"
 #include "platform/core/core.h"
 
-extern "C" decltype(ozr_blas_gemm_bf16bf16f32) ozr_blas_xgemm_bf16bf16f32;
-extern "C" decltype(ozr_blas_gemm_s16s16s32) ozr_blas_xgemm_s16s16s32;
-extern "C" decltype(ozr_blas_gemm_s8u8s32) ozr_blas_xgemm_s8u8s32;
-
 namespace ozr_core {
 namespace {
 
@@ -52,46 +48,6 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
   return 1;
 }
 
-// Products of low precision have kernels for whole matrices, which serve blocks as well.
-
-void multiply(const gemm_kernel_op<bf16_product>& op, const gemm_kernel_matrix& a,
-              const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
-  const transpose transa = transpose_of(a), transb = transpose_of(b);
-  ozr_blas_xgemm_bf16bf16f32(letter(transa), letter(transb), &c.rows, &c.columns, &a.columns, &op.alpha,
-                             elements<ozr_bf16>(a), &a.ld, elements<ozr_bf16>(b), &b.ld, &op.beta,
-                             elements<float>(c), &c.ld);
-}
-
-template <class A, class B>
-void multiply(const gemm_kernel_op<low_precision<A, B, int32_t>>& op, const gemm_kernel_matrix& a,
-              const gemm_kernel_matrix& b, const gemm_kernel_matrix& c) {
-  const transpose transa = transpose_of(a), transb = transpose_of(b);
-  const auto product = [] {
-    if constexpr (sizeof(A) == 2)
-      return ozr_blas_xgemm_s16s16s32;
-    else
-      return ozr_blas_xgemm_s8u8s32;
-  }();
-  product(letter(transa), letter(transb), op.offsetc, &c.rows, &c.columns, &a.columns, &op.alpha,
-          elements<A>(a), &a.ld, op.ao, elements<B>(b), &b.ld, op.bo, &op.beta, elements<int32_t>(c), &c.ld,
-          op.co);
-}
-
-template <class F>
-inline constexpr bool is_integer = false;
-template <class A, class B>
-inline constexpr bool is_integer<low_precision<A, B, int32_t>> = true;
-
-// OpenBLAS cuts its operands by itself, so that blocks may be as large as they like. Those of integers have
-// to be as deep as the whole product: their sums are rounded once.
-template <class F>
-void choose_blocks(gemm_kernel_map& map) {
-  constexpr int64_t any = int64_t{1} << 40;
-  map.m_block = tuned("rows of a block", any);
-  map.n_block = tuned("columns of a block", any);
-  map.k_block = is_integer<F> ? any : tuned("inner length of a block", any);
-}
-
 // The buffer that takes a packed operand.
 template <class E>
 int64_t packed_operand_size(char identifier, int64_t m, int64_t n, int64_t k) {
@@ -102,23 +58,18 @@ int64_t packed_operand_size(char identifier, int64_t m, int64_t n, int64_t k) {
 }  // namespace
 }  // namespace ozr_core
 
-// From version 2 on the core has block kernels, for s, d, c and z, for integers and for bf16. The first
-// answer also has callers hand over operands that they use again.
+// From version 2 on the core has block kernels for s, d, c and z, and products of integers. The first answer
+// also has callers hand over operands that they use again.
 extern "C" OZR_API int32_t ozr_blas_get_kernel_api_version() {
   return static_cast<int32_t>(ozr_core::tuned("kernel version", 2));
 }
 extern "C" OZR_API int32_t ozr_blas_get_ikernel_api_version() {
   return static_cast<int32_t>(ozr_core::tuned("integer kernel version", 2));
 }
-extern "C" OZR_API int32_t ozr_blas_get_bkernel_api_version() {
-  return static_cast<int32_t>(ozr_core::tuned("bf16 kernel version", 2));
-}
 
 #define OZR_CORE_BLOCK_KERNELS(name, F)                                                              \
   extern "C" OZR_API void ozr_blas_##name##_map_thread_to_kernel(const ozr::gemm_kernel_thread<F>*,  \
-                                                                 ozr::gemm_kernel_map* map) {        \
-    ozr_core::choose_blocks<F>(*map);                                                                \
-  }                                                                                                  \
+                                                                 ozr::gemm_kernel_map*) {}           \
   extern "C" OZR_API void ozr_blas_##name##_initialize_kernel_info(                                  \
       const ozr::gemm_kernel_op<F>*, const ozr::gemm_kernel_matrix*, const ozr::gemm_kernel_matrix*, \
       const ozr::gemm_kernel_matrix*, const ozr::gemm_kernel_map*, ozr::gemm_kernel_info<F>* info) { \
@@ -135,9 +86,6 @@ OZR_CORE_BLOCK_KERNELS(sgemm, float)
 OZR_CORE_BLOCK_KERNELS(dgemm, double)
 OZR_CORE_BLOCK_KERNELS(cgemm, ozr_complex8)
 OZR_CORE_BLOCK_KERNELS(zgemm, ozr_complex16)
-OZR_CORE_BLOCK_KERNELS(gemm_bf16bf16f32, ozr::bf16_product)
-OZR_CORE_BLOCK_KERNELS(gemm_s16s16s32, ozr::s16_product)
-OZR_CORE_BLOCK_KERNELS(gemm_s8u8s32, ozr::s8_product)
 OZR_CORE_PACK_SIZE(sgemm, float)
 OZR_CORE_PACK_SIZE(dgemm, double)
 OZR_CORE_PACK_SIZE(gemm_bf16bf16f32, ozr_bf16)
