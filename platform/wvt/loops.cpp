@@ -91,8 +91,8 @@ class ordered_loop final : public running_loop {
 // A share is all that a thread can get: the pieces that are meant for it, then what others leave.
 class placed_loop final : public running_loop {
  public:
-  placed_loop(const loop& wanted, std::int64_t pieces) noexcept
-      : running_loop(wanted, pieces), places_(wanted.cut, pieces) {}
+  placed_loop(const loop& wanted, std::int64_t pieces, void* memory) noexcept
+      : running_loop(wanted, pieces), places_(wanted.cut, pieces, memory) {}
 
   void run() noexcept {
     running_loop::run(std::min<std::int64_t>(pieces(), max_concurrency()), places_.expected());
@@ -143,6 +143,8 @@ void wvt_run_loop(const wvt::loop& wanted) noexcept {
   if (wanted.cut.kind == partitioner::in_order) {
     ordered_loop(wanted, pieces).run(pieces, region::everybody);
   } else {
-    placed_loop(wanted, pieces).run();
+    // As much as this loop needs: loops stand inside loops, and callers' threads may have small stacks.
+    constexpr int line_in_bits = 512;
+    placed_loop(wanted, pieces, __builtin_alloca_with_align(placement::size(pieces), line_in_bits)).run();
   }
 }

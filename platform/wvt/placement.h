@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 
 #include "platform/wvt/workers.h"
@@ -12,10 +13,13 @@ namespace wvt {
 
 class placement {
  public:
-  placement(const partitioner& cut, std::int64_t pieces) noexcept
-      : slots_(cut.slots ? cut.slots : own_slots_), pieces_(pieces) {
+  // Takes size(pieces) bytes of memory at the start of a cache line.
+  placement(const partitioner& cut, std::int64_t pieces, void* memory) noexcept
+      : taken_(static_cast<std::uint32_t*>(memory)),
+        slots_(cut.slots ? cut.slots : reinterpret_cast<std::uint16_t*>(taken_ + pieces)),
+        pieces_(pieces) {
     std::fill_n(taken_, pieces, false);
-    if (!cut.slots) std::fill_n(own_slots_, pieces, affinity_partitioner::no_slot);
+    if (!cut.slots) std::fill_n(slots_, pieces, affinity_partitioner::no_slot);
 
     // Pieces that no slot has run go to the slots from the caller's on, neighbours together.
     const int threads = max_concurrency(), caller = current_slot();
@@ -26,6 +30,10 @@ class placement {
       for (; piece < end; ++piece)
         if (slots_[piece] >= threads) slots_[piece] = static_cast<std::uint16_t>(slot);
     }
+  }
+
+  static constexpr std::size_t size(std::int64_t pieces) noexcept {
+    return pieces * (sizeof(std::uint32_t) + sizeof(std::uint16_t));
   }
 
   // The slots that pieces are meant for, one bit each modulo 64.
@@ -57,20 +65,17 @@ class placement {
 
  private:
   static constexpr auto relaxed = std::memory_order_relaxed;  // the region orders everything else
-  static constexpr int most_pieces = affinity_partitioner::pieces_per_slot * most_threads;
 
   std::atomic_ref<std::uint32_t> flag(std::int64_t piece) noexcept { return std::atomic_ref(taken_[piece]); }
   std::atomic_ref<std::uint16_t> slot_of(std::int64_t piece) noexcept {
     return std::atomic_ref(slots_[piece]);
   }
 
-  std::uint16_t* const slots_;
-  const std::int64_t pieces_;
-
   // So wide that the pieces of one slot fill a cache line, which no other thread touches before it has run
   // out of pieces of its own.
-  alignas(64) std::uint32_t taken_[most_pieces];
-  std::uint16_t own_slots_[most_pieces];  // where the caller remembers none
+  std::uint32_t* const taken_;
+  std::uint16_t* const slots_;  // behind these where the caller remembers none
+  const std::int64_t pieces_;
 };
 
 }  // namespace wvt

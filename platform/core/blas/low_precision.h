@@ -17,26 +17,28 @@ struct operand {
   int32_t offset = 0;  // to be added to each element
 };
 
-// In what type a product of tiles is exact, how deep the tiles may be for it, and the type of the whole sum.
+// In what type a product of tiles is exact, and the type of the whole sum. The tiles may only be as deep as
+// the product stays exact, and take no more than 56 KiB of the stack: callers' threads may have little.
 template <class Left, class Right>
 struct widened;
 template <>
 struct widened<ozr_bf16, ozr_bf16> {
   using product = float;
   using sum = float;
-  static constexpr int64_t depth = 256;
+  static constexpr int64_t tile = 64, depth = 64;
 };
 template <>
 struct widened<int16_t, int16_t> {
   using product = double;
   using sum = double;
-  static constexpr int64_t depth = 256;
+  static constexpr int64_t tile = 48, depth = 40;
 };
 template <>
 struct widened<int8_t, uint8_t> {
   using product = float;
   using sum = double;
-  static constexpr int64_t depth = 168;  // sums of that many products, offsets included, stay below 2^24
+  static constexpr int64_t tile = 32,
+                           depth = 168;  // sums of that many products, offsets included, stay below 2^24
 };
 
 template <class Wide, class Element>
@@ -67,8 +69,8 @@ void multiply(int64_t m, int64_t n, int64_t k, const operand<Left>& a, const ope
   using types = widened<Left, Right>;
   using wide = typename types::product;
   using sum = typename types::sum;
-  constexpr int64_t tile = 96, depth = types::depth;
-  wide left[tile * depth], right[depth * tile], product[tile * tile];
+  constexpr int64_t tile = types::tile, depth = types::depth;
+  wide left[tile * depth], right[depth * tile];
   sum sums[tile * tile];
   for (int64_t column = 0; column < n; column += tile) {
     const int64_t columns = std::min(tile, n - column);
@@ -79,11 +81,19 @@ void multiply(int64_t m, int64_t n, int64_t k, const operand<Left>& a, const ope
         const int64_t inner = std::min(depth, k - first);
         widen(a, row, rows, first, inner, left);
         widen(b, first, inner, column, columns, right);
-        using enum ozr::transpose;
-        ozr::core::gemm(a.transposed ? yes : no, b.transposed ? yes : no, rows, columns, inner, wide(1), left,
-                        a.transposed ? inner : rows, right, b.transposed ? columns : inner, wide(0), product,
-                        rows);
-        for (int64_t i = 0; i < rows * columns; ++i) sums[i] += product[i];
+        const auto multiply_tiles = [&](wide beta, wide* to) {
+          using enum ozr::transpose;
+          ozr::core::gemm(a.transposed ? yes : no, b.transposed ? yes : no, rows, columns, inner, wide(1),
+                          left, a.transposed ? inner : rows, right, b.transposed ? columns : inner, beta, to,
+                          rows);
+        };
+        if constexpr (std::is_same_v<wide, sum>) {
+          multiply_tiles(1, sums);
+        } else {
+          wide product[tile * tile];
+          multiply_tiles(0, product);
+          for (int64_t i = 0; i < rows * columns; ++i) sums[i] += product[i];
+        }
       }
       for (int64_t j = 0; j < columns; ++j) store(row, column + j, rows, sums + j * rows);
     }

@@ -12,7 +12,8 @@ namespace {
 
 using namespace ozr;
 
-constexpr int64_t tile_rows = 128, tile_columns = 32, tile_inner = 128;
+// The tiles take 48 KiB of the stack at most: callers' threads may have little.
+constexpr int64_t tile_rows = 128, tile_columns = 16, tile_inner = 64;
 
 template <class R>
 void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::complex<R> alpha, const R* a,

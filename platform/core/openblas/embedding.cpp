@@ -1,5 +1,7 @@
 // OpenBLAS as a part of the core: it runs every call on the thread that makes it, starts no thread of its
 // own, reports through the core, and works for as long as the process lives.
+#include <cstdlib>
+
 #include "ozr/types.h"
 #include "platform/core/services.h"
 
@@ -21,6 +23,18 @@ extern int blas_cpu_number;
 // The linker sends its destructor here, which would take the table of kernels away from threads that still
 // compute while the process ends.
 void __wrap_gotoblas_dynamic_quit() {}
+
+// Its products of a matrix and a vector on several threads never run here. They would take 61 KB of
+// thread-local memory from the stack of every thread in the process.
+#define OZR_WITHOUT_THREADS(name) \
+  void name() { std::abort(); }
+OZR_WITHOUT_THREADS(sgemv_thread_n)
+OZR_WITHOUT_THREADS(dgemv_thread_n)
+#define OZR_COMPLEX_WITHOUT_THREADS(p, T)                                     \
+  OZR_WITHOUT_THREADS(p##gemv_thread_n)                                       \
+  OZR_WITHOUT_THREADS(p##gemv_thread_r) OZR_WITHOUT_THREADS(p##gemv_thread_o) \
+      OZR_WITHOUT_THREADS(p##gemv_thread_s)
+OZR_FOR_COMPLEX_TYPES(OZR_COMPLEX_WITHOUT_THREADS)
 
 // Its routines report invalid arguments here. Some pad the name with blanks, or count the 0 at its end.
 void xerbla_(const char* routine, const int64_t* position, int64_t length) {
