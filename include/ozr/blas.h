@@ -208,7 +208,11 @@ OZR_FOR_REAL_TYPES(OZR_DECLARE_PACKED_TRMM)
 /* Compact format: many matrices of one shape, of which a few at a time lie interleaved element by element.
    All arguments come by value but complex scalars. Options are the numbers of the C interface of BLAS: layout
    101 by rows, 102 by columns; trans 111 to 113; uplo 121 upper, 122 lower; diag 131, 132 unit; side 141
-   left, 142 right. gepack and geunpack convert `count` m by n matrices, whose addresses are in a. */
+   left, 142 right. gepack and geunpack convert `count` m by n matrices, whose addresses are in a.
+
+   The formats 181, 182 and 183 interleave as many matrices as 16, 32 and 64 bytes hold real numbers;
+   get_format tells which suits the processor. A packed array has ldp * n elements for each matrix, by rows
+   ldp * m, and room for as many matrices as make the last group complete. */
 OZR_API int32_t ozr_blas_get_format_compact(void);
 #define OZR_DECLARE_COMPACT(p, T, scalar)                                                                \
   OZR_API void ozr_blas_##p##gepack_compact(int32_t layout, int64_t m, int64_t n, const T* const* a,     \
@@ -285,8 +289,8 @@ OZR_DECLARE_INTEGER_PRODUCT(s8u8s32, int8_t, uint8_t)
 
 /* An operand that serves several products can be packed once, into a buffer of pack_get_size bytes.
    `identifier` tells which one it will be, "A" or "B"; trans, m, n and k are those of the products. compute
-   takes such a buffer in place of the operand, with "P" for its trans, and doesn't read its leading
-   dimension. Otherwise it has the arguments of the product, but that in s and d alpha goes into the packed
+   takes such a buffer in place of the operand, with "P" for its trans, and any leading dimension, also a null
+   pointer. Otherwise it has the arguments of the product, but that in s and d alpha goes into the packed
    copy. */
 #define OZR_DECLARE_PACK_SIZE(product)                                                         \
   OZR_API int64_t ozr_blas_##product##_pack_get_size(const char* identifier, const int64_t* m, \

@@ -354,7 +354,10 @@ OZR_FOR_COMPLEX_TYPES(OZR_DECLARE_HERMITIAN)
 
 /* LU without interchanges. getrfnpi does the first k steps, and the rest of the matrix takes their updates.
    The compact forms factor and invert many matrices at a time, also into Q R; layout, uplo and format are the
-   codes of the compact products, and nm is the number of matrices. */
+   codes of the compact products, and nm is the number of matrices. tau is packed too, as matrices with one
+   column of min(m, n) elements. `work` has one element; with lwork -1 nothing else is done than to say so
+   there. All matrices share one info: the first step, counted from 1, at which any of them had a pivot that
+   can't be used. Those without one are factored all the same. */
 #define OZR_DECLARE_WITHOUT_PIVOTS(p, T)                                                                    \
   OZR_API void ozr_lapack_##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* k, T* a,         \
                                         const int64_t* lda, int64_t* info);                                 \

@@ -1,7 +1,6 @@
 // Products in the compact format. A tile of C is summed up in registers, and each step loads some rows of
 // op(A) and columns of op(B) for it.
 #include <algorithm>
-#include <utility>
 
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
@@ -22,23 +21,14 @@ OZR_INLINE void add_product(pair<V>& sum, const pair<V>& x, const pair<V>& y) {
   sum.im += x.im * y.re;
 }
 
-// Calls body(size, begin) for pieces of [0, n) that have up to `most` elements, and about as many each. The
-// size is a constant, so that a kernel keeps its sums in registers.
+// Calls body(size, begin) for pieces of [0, n) of which all but the last have `most` elements. The size is a
+// constant, so that a kernel keeps its sums in registers.
 template <int most, class Body>
-void in_tiles(int64_t n, const Body& body) {
-  const int64_t tiles = (n + most - 1) / most;
-  int64_t begin = 0;
-  const auto take = [&](auto size, int64_t count) {
-    for (; count > 0; --count, begin += size) body(size, begin);
-  };
-  const int64_t least = tiles > 0 ? n / tiles : 0, longer = n - least * tiles;
-  const auto dispatch = [&]<int... sizes>(std::integer_sequence<int, sizes...>) {
-    (take(std::integral_constant<int, sizes + 1>(), sizes + 1 == least ? tiles - longer
-                                                    : sizes == least   ? longer
-                                                                       : 0),
-     ...);
-  };
-  dispatch(std::make_integer_sequence<int, most>());
+void in_tiles(int64_t n, const Body& body, int64_t begin = 0) {
+  for (; begin + most <= n; begin += most) body(std::integral_constant<int, most>(), begin);
+  if constexpr (most > 1) {
+    if (begin < n) in_tiles<most - 1>(n, body, begin);
+  }
 }
 
 template <class T>
@@ -114,9 +104,9 @@ template <class Kernel>
   kernel.run();
 }
 
-// For the matrices of a pack, in tiles with up to `side` rows and columns. Large operands push each other out
-// of the first cache. There some rows of op(A) at a time are copied, so that they stay.
-template <int most_rows_of_tile, int most_columns, class T, class V>
+// For the matrices of a pack. Large operands push each other out of the first cache. There some rows of op(A)
+// at a time are copied, so that they stay.
+template <int tile_rows, int tile_columns, class T, class V>
 void multiply(const product<T>& p, const pack<T, V>& pack) {
   const auto run_kernel = [](const auto& kernel) {
     if constexpr (sizeof(V) == 64)
@@ -132,9 +122,9 @@ void multiply(const product<T>& p, const pack<T, V>& pack) {
 
   constexpr int64_t lanes = sizeof(V) / sizeof(typename element<T>::real), step = lanes * element<T>::parts;
   constexpr int64_t places = 16384 / sizeof(V) / element<T>::parts, most_in_cache = 16;
-  const bool copies = std::min(terms, p.n) > most_in_cache && terms * most_rows_of_tile <= places;
+  const bool copies = std::min(terms, p.n) > most_in_cache && terms * tile_rows <= places;
   alignas(64) typename element<T>::real room[places * step];
-  const int64_t most_rows = copies ? places / terms / most_rows_of_tile * most_rows_of_tile : p.m;
+  const int64_t most_rows = copies ? places / terms / tile_rows * tile_rows : p.m;
   for (int64_t first = 0; first < p.m; first += most_rows) {
     const int64_t height = std::min(most_rows, p.m - first);
     auto rows_of_a = a.from(first, 0);
@@ -143,8 +133,8 @@ void multiply(const product<T>& p, const pack<T, V>& pack) {
       run_kernel(copy<T, V>{height, terms, rows_of_a, copied});
       rows_of_a = copied;
     }
-    in_tiles<most_columns>(p.n, [&](auto columns, int64_t j) {
-      in_tiles<most_rows_of_tile>(height, [&](auto rows, int64_t i) {
+    in_tiles<tile_columns>(p.n, [&](auto columns, int64_t j) {
+      in_tiles<tile_rows>(height, [&](auto rows, int64_t i) {
         run_kernel(tile_product<rows, columns, T, V>{terms, p.alpha, rows_of_a.from(i, 0), b.from(0, j),
                                                      p.beta, c.from(first + i, j)});
       });

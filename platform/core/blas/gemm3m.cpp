@@ -51,8 +51,12 @@ template <class R>
 void gemm3m(transpose transa, transpose transb, int64_t m, int64_t n, int64_t k, std::complex<R> alpha,
             const std::complex<R>* a, int64_t lda, const std::complex<R>* b, int64_t ldb,
             std::complex<R> beta, std::complex<R>* c, int64_t ldc) {
-  constexpr int64_t longest = 1024, deepest = 512;
-  const int64_t rows = std::min(m, longest), columns = std::min(n, longest), steps = std::min(k, deepest);
+  // Blocks of about equal size, none larger than pays: fresh memory is dear.
+  const auto block = [](int64_t length, int64_t most) {
+    const int64_t blocks = std::max<int64_t>((length + most - 1) / most, 1);
+    return (length + blocks - 1) / blocks;
+  };
+  const int64_t rows = block(m, 512), columns = block(n, 512), steps = block(k, 256);
   const bool is_small = std::min({m, n, k}) < 64 || alpha == R(0);
   const workspace<R> memory(is_small ? 0 : 3 * (rows * steps + steps * columns + rows * columns));
   if (is_small || !memory) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
