@@ -30,11 +30,12 @@ function spelt_length(text) {
 }
 
 function define(name, other_prefix, count, arguments, kind,
-                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call) {
+                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call, options) {
   for (i = 1; i <= count; i++) {
     code = substr(arguments[i], 1, 1)
     comma = i > 1 ? ", " : ""
-    type = !narrow || code ~ /[c.]/ ? "void*" : code == "i" ? "const int32_t*" : "int32_t*"
+    if (code in option_letters) options = options ", option{a" i ", " option_letters[code] "}"
+    type = !narrow || code !~ /[i=]/ ? "void*" : code == "i" ? "const int32_t*" : "int32_t*"
     outer = outer comma type " a" i
     inner = inner comma "void*"
     if (type == "void*") {
@@ -51,6 +52,8 @@ function define(name, other_prefix, count, arguments, kind,
   if (library == "lapack")
     for (i = 1; i <= count; i++)
       if (arguments[i] == "c") { inner = inner ", size_t"; passed = passed ", 1" }
+
+  if (options != "") arrays = arrays "if (refuses(\"" name "\"" options ")) return; "
 
   type = result_type(name, kind)
   prefix = "ozr_" library (narrow ? "_lp64_" : "_")
@@ -80,6 +83,10 @@ BEGIN {
   print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"ozr/types.h\"")
   print "#include <cstddef>\n"
   if (narrow) print "using namespace ozr_core;\n"
+  if (library == "blas") print "#include \"common/core/option_letters.h\"\nusing namespace ozr::core;\n"
+  option_letters["s"] = "sides"; option_letters["u"] = "triangles"; option_letters["d"] = "diagonals"
+  option_letters["t"] = "transpositions"; option_letters["y"] = "plain_or_transposed"
+  option_letters["h"] = "plain_or_conjugated"
   print "extern \"C\" {"
 }
 

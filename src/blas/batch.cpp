@@ -5,6 +5,7 @@
 // The operations of a group share options, sizes and scalars. A strided batch is a single group whose
 // operands lie at equal distances.
 
+#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/level1.h"
@@ -64,6 +65,18 @@ class groups {
     }
   }
 };
+
+// Takes the options of the first group; those of the others stand behind them.
+template <class... Options>
+bool refuses(const char* routine, const groups& all, const Options&... options) {
+  for (std::int64_t g = 0; g < all.count; ++g) {
+    const auto of_group = [g](const core::option& first) {
+      return core::option{static_cast<const char*>(first.letter) + g, first.known};
+    };
+    if (core::refuses(routine, of_group(options)...)) return true;
+  }
+  return false;
+}
 
 template <class T>
 void axpy_batch(int_view n, const T* alpha, operands<const T> x, int_view incx, operands<T> y, int_view incy,
@@ -143,6 +156,7 @@ void trsm_batch(const char* where, const char* uplo, const char* trans, const ch
 }  // namespace
 }  // namespace ozr::blas
 
+using namespace ozr::core;
 using ozr::blas::groups;
 
 #define OZR_EXPORT_PRODUCTS(p, T, routine)                                                                 \
@@ -150,6 +164,10 @@ using ozr::blas::groups;
       const char* transa, const char* transb, const void* m, const void* n, const void* k, const T* alpha, \
       const T* const* a, const void* lda, const T* const* b, const void* ldb, const T* beta, T* const* c,  \
       const void* ldc, const void* group_count, const void* group_size, int32_t narrow) {                  \
+    const groups all(group_count, group_size, narrow);                                                     \
+    if (ozr::blas::refuses(#p #routine, all, option{transa, transpositions},                               \
+                           option{transb, transpositions}))                                                \
+      return;                                                                                              \
     ozr::blas::routine<T>({transa,                                                                         \
                            transb,                                                                         \
                            {m, narrow},                                                                    \
@@ -163,7 +181,7 @@ using ozr::blas::groups;
                            beta,                                                                           \
                            c,                                                                              \
                            {ldc, narrow},                                                                  \
-                           {group_count, group_size, narrow}});                                            \
+                           all});                                                                          \
   }
 
 #define OZR_EXPORT_BATCHES(p, T)                                                                             \
@@ -184,6 +202,10 @@ using ozr::blas::groups;
       const T* alpha, const T* a, const int64_t* lda, const int64_t* stridea, const T* b,                    \
       const int64_t* ldb, const int64_t* strideb, const T* beta, T* c, const int64_t* ldc,                   \
       const int64_t* stridec, const int64_t* batch_size) {                                                   \
+    const groups all(batch_size);                                                                            \
+    if (ozr::blas::refuses(#p "gemm_batch_strided", all, option{transa, transpositions},                     \
+                           option{transb, transpositions}))                                                  \
+      return;                                                                                                \
     ozr::blas::gemm_batch<T>({transa,                                                                        \
                               transb,                                                                        \
                               m,                                                                             \
@@ -197,21 +219,29 @@ using ozr::blas::groups;
                               beta,                                                                          \
                               {c, *stridec},                                                                 \
                               ldc,                                                                           \
-                              groups(batch_size)});                                                          \
+                              all});                                                                         \
   }                                                                                                          \
   void ozr_blas_##p##trsm_batch(const char* side, const char* uplo, const char* transa, const char* diag,    \
                                 const void* m, const void* n, const T* alpha, const T* const* a,             \
                                 const void* lda, T* const* b, const void* ldb, const void* group_count,      \
                                 const void* group_size, int32_t narrow) {                                    \
+    const groups all(group_count, group_size, narrow);                                                       \
+    if (ozr::blas::refuses(#p "trsm_batch", all, option{side, sides}, option{uplo, triangles},               \
+                           option{transa, transpositions}, option{diag, diagonals}))                         \
+      return;                                                                                                \
     ozr::blas::trsm_batch<T>(side, uplo, transa, diag, {m, narrow}, {n, narrow}, alpha, a, {lda, narrow}, b, \
-                             {ldb, narrow}, {group_count, group_size, narrow});                              \
+                             {ldb, narrow}, all);                                                            \
   }                                                                                                          \
   void ozr_blas_##p##trsm_batch_strided(                                                                     \
       const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m,            \
       const int64_t* n, const T* alpha, const T* a, const int64_t* lda, const int64_t* stridea, T* b,        \
       const int64_t* ldb, const int64_t* strideb, const int64_t* batch_size) {                               \
+    const groups all(batch_size);                                                                            \
+    if (ozr::blas::refuses(#p "trsm_batch_strided", all, option{side, sides}, option{uplo, triangles},       \
+                           option{transa, transpositions}, option{diag, diagonals}))                         \
+      return;                                                                                                \
     ozr::blas::trsm_batch<T>(side, uplo, transa, diag, m, n, alpha, {a, *stridea}, lda, {b, *strideb}, ldb,  \
-                             groups(batch_size));                                                            \
+                             all);                                                                           \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_BATCHES)
 

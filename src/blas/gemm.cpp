@@ -6,6 +6,7 @@
 // Without memory for these the grid does the work.
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -122,6 +123,8 @@ bool fits_generated_code(std::int64_t m, std::int64_t n, std::int64_t k) {
 }  // namespace
 }  // namespace ozr::blas
 
+using namespace ozr::core;
+
 #define OZR_EXPORT_GEMM(p, T)                                                                               \
   template decltype(ozr::blas::gemm<T>) ozr::blas::gemm<T>;                                                 \
   void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,       \
@@ -131,6 +134,7 @@ bool fits_generated_code(std::int64_t m, std::int64_t n, std::int64_t k) {
       return ozr::core::core_ozr_blas_x##p##gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c,   \
                                                  ldc);                                                      \
     }                                                                                                       \
+    if (refuses(#p "gemm", option{transa, transpositions}, option{transb, transpositions})) return;         \
     ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,      \
                        *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
   }                                                                                                         \

@@ -3,6 +3,7 @@
 // in the end.
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -53,6 +54,8 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
 
 }  // namespace ozr::blas
 
+using namespace ozr::core;
+
 #define OZR_EXPORT_GEMV(p, T)                                                                                \
   template decltype(ozr::blas::gemv<T>) ozr::blas::gemv<T>;                                                  \
   void ozr_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, \
@@ -62,6 +65,7 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
     if (!ozr::is_worth_threads(ozr::transfer_time<T>(*m * *n))) {                                            \
       return ozr::core::core_ozr_blas_x##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);        \
     }                                                                                                        \
+    if (refuses(#p "gemv", option{trans, transpositions})) return;                                           \
     ozr::blas::gemv<T>(ozr::parse_transpose<T>(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy); \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMV)

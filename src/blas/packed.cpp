@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/core/option_letters.h"
 #include "common/core/packed_operand.h"
 #include "src/blas/drivers.h"
 #include "src/blas/low_precision.h"
@@ -40,7 +41,6 @@ template <class E>
 void pack(char identifier, char letter, std::int64_t m, std::int64_t n, std::int64_t k, E alpha,
           const E* source, std::int64_t ld, void* buffer) {
   const bool is_a = is_letter(identifier, 'A');
-  if (!is_a && !is_letter(identifier, 'B')) return;
   const std::int64_t rows = is_a ? m : k, columns = is_a ? k : n;
   const std::int64_t first = first_packed_element(buffer, sizeof(E));
   packed_header::of(buffer).first_element = first;
@@ -71,27 +71,34 @@ struct operand {
 }  // namespace
 }  // namespace ozr::blas
 
-#define OZR_EXPORT_PACKED_PRODUCT(p, T)                                                                  \
-  void ozr_blas_##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m,              \
-                               const int64_t* n, const int64_t* k, const T* alpha, const T* source,      \
-                               const int64_t* ld, void* buffer) {                                        \
-    ozr::blas::pack(*identifier, *trans, *m, *n, *k, *alpha, source, *ld, buffer);                       \
-  }                                                                                                      \
-  void ozr_blas_##p##gemm_compute(const char* transa, const char* transb, const int64_t* m,              \
-                                  const int64_t* n, const int64_t* k, const void* a, const int64_t* lda, \
-                                  const void* b, const int64_t* ldb, const T* beta, T* c,                \
-                                  const int64_t* ldc) {                                                  \
-    const ozr::blas::operand<T> left(*transa, a, lda, *m), right(*transb, b, ldb, *k);                   \
-    ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, T(1), left.data, left.ld, right.data, right.ld, \
-                    *beta, c, *ldc);                                                                     \
+using namespace ozr::core;
+
+constexpr letters operands("AB"), packed_or_not("NTCP");
+
+#define OZR_EXPORT_PACKED_PRODUCT(p, T)                                                                   \
+  void ozr_blas_##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m,               \
+                               const int64_t* n, const int64_t* k, const T* alpha, const T* source,       \
+                               const int64_t* ld, void* buffer) {                                         \
+    if (refuses(#p "gemm_pack", option{identifier, operands}, option{trans, transpositions})) return;     \
+    ozr::blas::pack(*identifier, *trans, *m, *n, *k, *alpha, source, *ld, buffer);                        \
+  }                                                                                                       \
+  void ozr_blas_##p##gemm_compute(const char* transa, const char* transb, const int64_t* m,               \
+                                  const int64_t* n, const int64_t* k, const void* a, const int64_t* lda,  \
+                                  const void* b, const int64_t* ldb, const T* beta, T* c,                 \
+                                  const int64_t* ldc) {                                                   \
+    if (refuses(#p "gemm_compute", option{transa, packed_or_not}, option{transb, packed_or_not})) return; \
+    const ozr::blas::operand<T> left(*transa, a, lda, *m), right(*transb, b, ldb, *k);                    \
+    ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, T(1), left.data, left.ld, right.data, right.ld,  \
+                    *beta, c, *ldc);                                                                      \
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT_PACKED_PRODUCT)
 
-#define OZR_EXPORT_LOW_PRECISION_PACK(name, E)                                                         \
-  void ozr_blas_gemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m,        \
-                                   const int64_t* n, const int64_t* k, const void* source,             \
-                                   const int64_t* ld, void* buffer) {                                  \
-    ozr::blas::pack(*identifier, *trans, *m, *n, *k, E{}, static_cast<const E*>(source), *ld, buffer); \
+#define OZR_EXPORT_LOW_PRECISION_PACK(name, E)                                                               \
+  void ozr_blas_gemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m,              \
+                                   const int64_t* n, const int64_t* k, const void* source,                   \
+                                   const int64_t* ld, void* buffer) {                                        \
+    if (refuses("gemm_" #name "_pack", option{identifier, operands}, option{trans, transpositions})) return; \
+    ozr::blas::pack(*identifier, *trans, *m, *n, *k, E{}, static_cast<const E*>(source), *ld, buffer);       \
   }
 OZR_EXPORT_LOW_PRECISION_PACK(bf16bf16f32, ozr_bf16)
 OZR_EXPORT_LOW_PRECISION_PACK(s16s16s32, int16_t)
@@ -101,6 +108,8 @@ void ozr_blas_gemm_bf16bf16f32_compute(const char* transa, const char* transb, c
                                        const int64_t* n, const int64_t* k, const float* alpha, const void* a,
                                        const int64_t* lda, const void* b, const int64_t* ldb,
                                        const float* beta, float* c, const int64_t* ldc) {
+  if (refuses("gemm_bf16bf16f32_compute", option{transa, packed_or_not}, option{transb, packed_or_not}))
+    return;
   const ozr::blas::operand<ozr_bf16> left(*transa, a, lda, *m), right(*transb, b, ldb, *k);
   ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, *alpha, left.data, left.ld, right.data, right.ld,
                   *beta, c, *ldc);
@@ -112,6 +121,9 @@ void ozr_blas_gemm_bf16bf16f32_compute(const char* transa, const char* transb, c
                                       const float* alpha, const void* a, const int64_t* lda, const A* ao, \
                                       const void* b, const int64_t* ldb, const A* bo, const float* beta,  \
                                       int32_t* c, const int64_t* ldc, const int32_t* co) {                \
+    if (refuses("gemm_" #name "_compute", option{transa, packed_or_not}, option{transb, packed_or_not},   \
+                option{offsetc, letters("FRC")}))                                                         \
+      return;                                                                                             \
     const ozr::blas::operand<A> left(*transa, a, lda, *m);                                                \
     const ozr::blas::operand<B> right(*transb, b, ldb, *k);                                               \
     ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, *alpha, left.data, left.ld, *ao, right.data,     \

@@ -4,6 +4,7 @@
 // diagonal and the blocks beside it, which are read from the stored triangle as they are or mirrored.
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
@@ -64,11 +65,14 @@ void hemm(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha, co
 
 }  // namespace ozr::blas
 
+using namespace ozr::core;
+
 #define OZR_EXPORT_PRODUCT(p, T, routine)                                                                    \
   template decltype(ozr::blas::routine<T>) ozr::blas::routine<T>;                                            \
   void ozr_blas_##p##routine(const char* side, const char* uplo, const int64_t* m, const int64_t* n,         \
                              const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                              const T* beta, T* c, const int64_t* ldc) {                                      \
+    if (refuses(#p #routine, option{side, sides}, option{uplo, triangles})) return;                          \
     ozr::blas::routine<T>(ozr::parse_side(*side), ozr::parse_triangle(*uplo), *m, *n, *alpha, a, *lda, b,    \
                           *ldb, *beta, c, *ldc);                                                             \
   }

@@ -4,6 +4,7 @@
 // (split_k.h).
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
@@ -153,34 +154,44 @@ void her2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alp
 
 }  // namespace ozr::blas
 
+using namespace ozr::core;
+
 #define OZR_EXPORT_GEMMT(p, T)                                                                               \
   template decltype(ozr::blas::gemmt<T>) ozr::blas::gemmt<T>;                                                \
   void ozr_blas_##p##gemmt(const char* uplo, const char* transa, const char* transb, const int64_t* n,       \
                            const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
                            const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
+    if (refuses(#p "gemmt", option{uplo, triangles}, option{transa, transpositions},                         \
+                option{transb, transpositions}))                                                             \
+      return;                                                                                                \
     ozr::blas::gemmt<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*transa),                        \
                         ozr::parse_transpose<T>(*transb), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMMT)
 
-#define OZR_EXPORT_RANK_K(p, routine, T, S)                                                               \
+#define OZR_EXPORT_RANK_K(p, routine, known, T, S)                                                        \
   template decltype(ozr::blas::routine<T>) ozr::blas::routine<T>;                                         \
   void ozr_blas_##p##routine(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,     \
                              const S* alpha, const T* a, const int64_t* lda, const S* beta, T* c,         \
                              const int64_t* ldc) {                                                        \
+    if (refuses(#p #routine, option{uplo, triangles}, option{trans, known})) return;                      \
     ozr::blas::routine<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*trans), *n, *k, *alpha, a, \
                           *lda, *beta, c, *ldc);                                                          \
   }
-#define OZR_EXPORT_RANK_2K(p, routine, T, S)                                                                 \
+#define OZR_EXPORT_RANK_2K(p, routine, known, T, S)                                                          \
   template decltype(ozr::blas::routine<T>) ozr::blas::routine<T>;                                            \
   void ozr_blas_##p##routine(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,        \
                              const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                              const S* beta, T* c, const int64_t* ldc) {                                      \
+    if (refuses(#p #routine, option{uplo, triangles}, option{trans, known})) return;                         \
     ozr::blas::routine<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*trans), *n, *k, *alpha, a,    \
                           *lda, b, *ldb, *beta, c, *ldc);                                                    \
   }
-#define OZR_EXPORT_SYMMETRIC(p, T) OZR_EXPORT_RANK_K(p, syrk, T, T) OZR_EXPORT_RANK_2K(p, syr2k, T, T)
-#define OZR_EXPORT_HERMITIAN(p, T) \
-  OZR_EXPORT_RANK_K(p, herk, T, T::value_type) OZR_EXPORT_RANK_2K(p, her2k, T, T::value_type)
+#define OZR_EXPORT_SYMMETRIC(p, T)                                                            \
+  OZR_EXPORT_RANK_K(p, syrk, ozr::is_complex<T> ? plain_or_transposed : transpositions, T, T) \
+  OZR_EXPORT_RANK_2K(p, syr2k, ozr::is_complex<T> ? plain_or_transposed : transpositions, T, T)
+#define OZR_EXPORT_HERMITIAN(p, T)                                  \
+  OZR_EXPORT_RANK_K(p, herk, plain_or_conjugated, T, T::value_type) \
+  OZR_EXPORT_RANK_2K(p, her2k, plain_or_conjugated, T, T::value_type)
 OZR_FOR_ALL_TYPES(OZR_EXPORT_SYMMETRIC)
 OZR_FOR_COMPLEX_TYPES(OZR_EXPORT_HERMITIAN)

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
@@ -145,11 +146,16 @@ void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
 
 }  // namespace ozr::blas
 
+using namespace ozr::core;
+
 #define OZR_EXPORT_TRIANGULAR(p, T, routine)                                                               \
   template decltype(ozr::blas::routine<T>) ozr::blas::routine<T>;                                          \
   void ozr_blas_##p##routine(const char* side, const char* uplo, const char* transa, const char* diag,     \
                              const int64_t* m, const int64_t* n, const T* alpha, const T* a,               \
                              const int64_t* lda, T* b, const int64_t* ldb) {                               \
+    if (refuses(#p #routine, option{side, sides}, option{uplo, triangles}, option{transa, transpositions}, \
+                option{diag, diagonals}))                                                                  \
+      return;                                                                                              \
     ozr::blas::routine<T>(ozr::parse_side(*side), ozr::parse_triangle(*uplo),                              \
                           ozr::parse_transpose<T>(*transa), ozr::parse_diagonal(*diag), *m, *n, *alpha, a, \
                           *lda, b, *ldb);                                                                  \

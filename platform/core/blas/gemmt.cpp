@@ -8,6 +8,7 @@
 #include <type_traits>
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 
 namespace ozr_core {
 namespace {
@@ -70,12 +71,17 @@ struct triangle_product {
 }  // namespace
 }  // namespace ozr_core
 
+using namespace ozr::core;
+
 #define OZR_CORE_GEMMT(p, T)                                                                               \
   extern "C" OZR_API void ozr_blas_x##p##gemmt(                                                            \
       const char* uplo, const char* transa, const char* transb, const int64_t* n, const int64_t* k,        \
       const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c, \
       const int64_t* ldc) {                                                                                \
     using namespace ozr_core;                                                                              \
+    if (refuses(#p "gemmt", option{uplo, triangles}, option{transa, transpositions},                       \
+                option{transb, transpositions}))                                                           \
+      return;                                                                                              \
     triangle_product<T>{ozr::is_letter(*uplo, 'U'),                                                        \
                         ozr::parse_transpose<T>(*transa),                                                  \
                         ozr::parse_transpose<T>(*transb),                                                  \
@@ -102,6 +108,7 @@ constexpr int64_t largest_order_of_syrk = std::is_same_v<T, float> ? 256
   void ozr_blas_x##p##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
                            const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,     \
                            const int64_t* ldc) {                                                    \
+    if (refuses(#p "syrk", option{uplo, triangles}, option{trans, transpositions})) return;         \
     if (*n > largest_order_of_syrk<T>)                                                              \
       return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);                    \
     const char* const other = (*trans & ~0x20) == 'N' ? "T" : "N";                                  \

@@ -6,6 +6,7 @@
 #include <complex>
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 
 namespace ozr_core {
 namespace {
@@ -56,11 +57,14 @@ void mixed_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, std::
 }  // namespace
 }  // namespace ozr_core
 
+using namespace ozr::core;
+
 #define OZR_CORE_MIXED_GEMM(name, T, R)                                                               \
   extern "C" OZR_API decltype(ozr_blas_##name) ozr_blas_x##name;                                      \
   void ozr_blas_x##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
                         const int64_t* k, const T* alpha, const R* a, const int64_t* lda, const T* b, \
                         const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                \
+    if (refuses(#name, option{transa, transpositions}, option{transb, transpositions})) return;       \
     ozr_core::mixed_gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);     \
   }
 OZR_CORE_MIXED_GEMM(scgemm, ozr_complex8, float)

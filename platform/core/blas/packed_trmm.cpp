@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "common/workspace.h"
 
 #define OZR_TPMV(p, T)                                                                                   \
@@ -54,11 +55,16 @@ void multiply(side where, triangle uplo, transpose trans, diagonal diag, int64_t
 
 }  // namespace
 
+using namespace ozr::core;
+
 #define OZR_PACKED_TRMM(p, T)                                                                              \
   extern "C" OZR_API decltype(ozr_blas_##p##ptrmm) ozr_blas_x##p##ptrmm;                                   \
   void ozr_blas_x##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag,      \
                             const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b,         \
                             const int64_t* ldb) {                                                          \
+    if (refuses(#p "ptrmm", option{side, sides}, option{uplo, triangles}, option{transa, transpositions},  \
+                option{diag, diagonals}))                                                                  \
+      return;                                                                                              \
     multiply(parse_side(*side), parse_triangle(*uplo), parse_transpose<T>(*transa), parse_diagonal(*diag), \
              *m, *n, *alpha, ap, b, *ldb);                                                                 \
   }
