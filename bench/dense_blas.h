@@ -9,65 +9,74 @@
 #include <thread>
 #include <vector>
 
+#include "bench/type_letter.h"
 #include "ozr/blas.h"
 
-// Pointers to the routines of one library. They all take the same arguments.
+// Pointers to the routines of one library for an element type.
+template <class T>
 struct dense_blas {
-  decltype(ozr_blas_dgemv)* gemv;
-  decltype(ozr_blas_dgemm)* gemm;
-  decltype(ozr_blas_dsyrk)* syrk;
-  decltype(ozr_blas_dsymm)* symm;
-  decltype(ozr_blas_dtrmm)* trmm;
-  decltype(ozr_blas_dtrsm)* trsm;
+  using size = const std::int64_t*;
+
+  void (*gemv)(const char*, size, size, const T*, const T*, size, const T*, size, const T*, T*, size);
+  void (*gemm)(const char*, const char*, size, size, size, const T*, const T*, size, const T*, size, const T*,
+               T*, size);
+  void (*trsm)(const char*, const char*, const char*, const char*, size, size, const T*, const T*, size, T*,
+               size);
+  void (*syrk)(const char*, const char*, size, size, const T*, const T*, size, const T*, T*, size) = nullptr;
+  void (*symm)(const char*, const char*, size, size, const T*, const T*, size, const T*, size, const T*, T*,
+               size) = nullptr;
+  void (*trmm)(const char*, const char*, const char*, const char*, size, size, const T*, const T*, size, T*,
+               size) = nullptr;
 };
 
-// Adds a benchmark of each routine for each order, under its name and the suffix.
-inline bool measure(const dense_blas& blas, const std::string& suffix,
-                    const std::vector<std::int64_t>& orders) {
+// Adds a benchmark of each routine that is offered, for each order, under its name and the suffix.
+template <class T>
+bool measure(const dense_blas<T>& blas, const std::string& suffix, const std::vector<std::int64_t>& orders) {
   struct data {
     const std::int64_t n, one = 1;
-    const double alpha = 1, beta = 0;
-    std::vector<double> a, b, c;
+    const T alpha = 1, beta = 0;
+    std::vector<T> a, b, c;
   };
-  using call = std::function<void(data&)>;
-  const std::pair<const char*, call> calls[] = {
-      {"dgemv",
+  struct benchmark_of {
+    const char* name;
+    bool offered;
+    std::function<void(data&)> run;
+  };
+  const benchmark_of benchmarks[] = {
+      {"gemv", blas.gemv != nullptr,
        [=](data& d) {
          blas.gemv("N", &d.n, &d.n, &d.alpha, d.a.data(), &d.n, d.b.data(), &d.one, &d.beta, d.c.data(),
                    &d.one);
        }},
-      {"dgemm",
+      {"gemm", blas.gemm != nullptr,
        [=](data& d) {
          blas.gemm("N", "N", &d.n, &d.n, &d.n, &d.alpha, d.a.data(), &d.n, d.b.data(), &d.n, &d.beta,
                    d.c.data(), &d.n);
        }},
-      {"dsyrk",
+      {"syrk", blas.syrk != nullptr,
        [=](data& d) {
          blas.syrk("L", "N", &d.n, &d.n, &d.alpha, d.a.data(), &d.n, &d.beta, d.c.data(), &d.n);
        }},
-      {"dsymm",
+      {"symm", blas.symm != nullptr,
        [=](data& d) {
          blas.symm("L", "L", &d.n, &d.n, &d.alpha, d.a.data(), &d.n, d.b.data(), &d.n, &d.beta, d.c.data(),
                    &d.n);
        }},
-      {"dtrmm",
+      {"trmm", blas.trmm != nullptr,
        [=](data& d) {
          blas.trmm("L", "L", "N", "N", &d.n, &d.n, &d.alpha, d.a.data(), &d.n, d.c.data(), &d.n);
        }},
-      {"dtrsm", [=](data& d) {
+      {"trsm", blas.trsm != nullptr,
+       [=](data& d) {
          blas.trsm("L", "L", "N", "N", &d.n, &d.n, &d.alpha, d.a.data(), &d.n, d.c.data(), &d.n);
-       }}};
-  for (const auto& [name, run] : calls) {
-    auto* const added =
-        benchmark::RegisterBenchmark((name + suffix).c_str(), [run = run](benchmark::State& state) {
+       }},
+  };
+  for (const benchmark_of& b : benchmarks) {
+    if (!b.offered) continue;
+    auto* const added = benchmark::RegisterBenchmark(
+        (type_letter<T> + (b.name + suffix)).c_str(), [run = b.run](benchmark::State& state) {
           const std::int64_t n = state.range(0);
-          data d{n,
-                 1,
-                 1,
-                 0,
-                 std::vector<double>(n * n, 0.0),
-                 std::vector<double>(n * n, 1.0),
-                 std::vector<double>(n * n)};
+          data d{n, 1, 1, 0, std::vector<T>(n * n, 0), std::vector<T>(n * n, 1), std::vector<T>(n * n)};
           // The identity: repeated products and solves neither grow nor fade.
           for (std::int64_t i = 0; i < n; ++i) d.a[i * (n + 1)] = 1;
           for (auto _ : state) run(d);

@@ -2,24 +2,47 @@
 #include "bench/dense_blas.h"
 #include "bench/dense_lapack.h"
 
+#define OZR_DECLARE(p, T)                    \
+  extern "C" {                               \
+  decltype(ozr_blas_##p##gemv) p##gemv_;     \
+  decltype(ozr_blas_##p##gemm) p##gemm_;     \
+  decltype(ozr_blas_##p##trsm) p##trsm_;     \
+  decltype(ozr_lapack_##p##getrf) p##getrf_; \
+  decltype(ozr_lapack_##p##geqrf) p##geqrf_; \
+  }
+OZR_FOR_ALL_TYPES(OZR_DECLARE)
+
 extern "C" {
-decltype(ozr_blas_dgemv) dgemv_;
-decltype(ozr_blas_dgemm) dgemm_;
 decltype(ozr_blas_dsyrk) dsyrk_;
 decltype(ozr_blas_dsymm) dsymm_;
 decltype(ozr_blas_dtrmm) dtrmm_;
-decltype(ozr_blas_dtrsm) dtrsm_;
-decltype(ozr_lapack_dgetrf) dgetrf_;
 decltype(ozr_lapack_dpotrf) dpotrf_;
 decltype(ozr_lapack_dtrtri) dtrtri_;
-decltype(ozr_lapack_dgeqrf) dgeqrf_;
 decltype(ozr_lapack_dgelqf) dgelqf_;
+decltype(ozr_lapack_dgesv) dgesv_;
+decltype(ozr_lapack_dgetrs) dgetrs_;
+decltype(ozr_lapack_dpotrs) dpotrs_;
+decltype(ozr_lapack_dgetri) dgetri_;
 }
 
 namespace {
 
-const bool added = measure({dgemv_, dgemm_, dsyrk_, dsymm_, dtrmm_, dtrsm_}, "", {64, 200, 1000, 4000}) &&
-                   measure({dgetrf_, dpotrf_, dtrtri_, dgeqrf_, dgelqf_}, "", {64, 200, 1000, 3000, 6000}) &&
-                   measure_beside_a_busy_core(dgemm_);
+const bool added =
+    measure<double>({dgemv_, dgemm_, dtrsm_, dsyrk_, dsymm_, dtrmm_}, "", {64, 200, 1000, 4000}) &&
+    measure<float>({sgemv_, sgemm_, strsm_}, "", {32, 100, 300, 1000}) &&
+    measure<ozr_complex8>({cgemv_, cgemm_, ctrsm_}, "", {32, 100, 300, 1000}) &&
+    measure<ozr_complex16>({zgemv_, zgemm_, ztrsm_}, "", {32, 100, 300, 1000}) &&
+    measure<double>({dgetrf_, dgeqrf_, dpotrf_, dtrtri_, dgelqf_}, "", {64, 200, 1000, 3000, 6000}) &&
+    measure<float>({sgetrf_, sgeqrf_}, "", {32, 100, 300, 1000}) &&
+    measure<ozr_complex8>({cgetrf_, cgeqrf_}, "", {32, 100, 300, 1000}) &&
+    measure<ozr_complex16>({zgetrf_, zgeqrf_}, "", {32, 100, 300, 1000}) &&
+    measure<double>({.getrf = nullptr,
+                     .geqrf = nullptr,
+                     .gesv = dgesv_,
+                     .getrs = dgetrs_,
+                     .potrs = dpotrs_,
+                     .getri = dgetri_},
+                    "", {100, 1000, 3000}) &&
+    measure_beside_a_busy_core(dgemm_);
 
 }  // namespace

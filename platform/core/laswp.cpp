@@ -1,6 +1,7 @@
 // Row interchanges, in place of OpenBLAS's: factorisations spend much time on them, and columns that are read
 // ahead cost less than half of it. Callers with 32-bit integers have their pivots read as they are, where
 // other routines widen a copy.
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 
@@ -16,8 +17,9 @@ void swap_rows(int64_t n, T* a, int64_t lda, int64_t k1, int64_t k2, const I* ip
   const int64_t stride = incx < 0 ? -incx : incx;
   const int64_t step = incx < 0 ? -1 : 1;
   const int64_t start = incx < 0 ? k2 : k1;
-  const int64_t ahead = 2 * lda;  // in time for memory, and still there when its turn comes
   for (int64_t column = 0; column < n; ++column, a += lda) {
+    // In time for memory, and still there when its turn comes. Columns behind the last may be another thread's.
+    const int64_t ahead = std::min<int64_t>(2, n - 1 - column) * lda;
     for (int64_t left = k2 - k1, i = start; left >= 0; --left, i += step) {
       T* const other = a + ipiv[k1 - 1 + (i - k1) * stride] - 1;
       __builtin_prefetch(other + ahead, 1);

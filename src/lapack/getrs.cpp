@@ -1,12 +1,10 @@
-// Systems of equations, A X = B, by the LU factorisation A = P L U. Each step of a solve uses all threads.
+// Systems of equations, A X = B, by the LU factorisation A = P L U.
 
 #include <algorithm>
 
-#include "common/core/lapack.h"
-#include "src/blas/drivers.h"
-#include "src/blas/pieces.h"
 #include "src/lapack/getrf.h"
 #include "src/lapack/invalid.h"
+#include "src/lapack/solve_steps.h"
 
 namespace ozr::lapack {
 namespace {
@@ -15,23 +13,23 @@ namespace {
 template <class T>
 void solve(transpose trans, std::int64_t n, std::int64_t nrhs, const T* a, std::int64_t lda,
            const std::int64_t* ipiv, T* b, std::int64_t ldb) {
-  const auto interchange_rows = [&](std::int64_t direction) {
-    blas::for_slices(nrhs, transfer_time<T>(2 * n * nrhs), [&](range columns) {
-      core::laswp(columns.size(), b + columns.begin * ldb, ldb, 1, n, ipiv, direction);
-    });
-  };
-  const auto solve_triangle = [&](triangle uplo, diagonal diag) {
-    blas::trsm(side::left, uplo, trans, diag, n, nrhs, T(1), a, lda, b, ldb);
-  };
-  if (trans == transpose::no) {
-    interchange_rows(1);                                // B := P^T B
-    solve_triangle(triangle::lower, diagonal::unit);    // B := L^-1 B
-    solve_triangle(triangle::upper, diagonal::stored);  // B := U^-1 B
-  } else {
-    solve_triangle(triangle::upper, diagonal::stored);
-    solve_triangle(triangle::lower, diagonal::unit);
-    interchange_rows(-1);
-  }
+  solve_right_sides(n, nrhs, b, ldb, [=](auto steps, T* x, std::int64_t columns) {
+    const auto interchange_rows = [&](std::int64_t direction) {
+      steps.laswp(columns, x, ldb, std::int64_t{1}, n, ipiv, direction);
+    };
+    const auto solve_triangle = [&](triangle uplo, diagonal diag) {
+      steps.trsm(side::left, uplo, trans, diag, n, columns, T(1), a, lda, x, ldb);
+    };
+    if (trans == transpose::no) {
+      interchange_rows(1);                                // X := P^T B
+      solve_triangle(triangle::lower, diagonal::unit);    // X := L^-1 X
+      solve_triangle(triangle::upper, diagonal::stored);  // X := U^-1 X
+    } else {
+      solve_triangle(triangle::upper, diagonal::stored);
+      solve_triangle(triangle::lower, diagonal::unit);
+      interchange_rows(-1);
+    }
+  });
 }
 
 // The answers are `info`.

@@ -1,11 +1,10 @@
-// Systems of equations with a positive definite matrix, by its Cholesky factorisation. Both solves with the
-// factor use all threads.
+// Systems of equations with a positive definite matrix, by its Cholesky factorisation.
 
 #include <algorithm>
 
-#include "src/blas/drivers.h"
 #include "src/lapack/invalid.h"
 #include "src/lapack/potrf.h"
+#include "src/lapack/solve_steps.h"
 
 namespace ozr::lapack {
 namespace {
@@ -27,8 +26,10 @@ void solve(triangle uplo, std::int64_t n, std::int64_t nrhs, const T* a, std::in
            std::int64_t ldb) {
   const transpose first = uplo == triangle::upper ? transpose::conjugate : transpose::no,
                   second = uplo == triangle::upper ? transpose::no : transpose::conjugate;
-  for (const transpose trans : {first, second})
-    blas::trsm(side::left, uplo, trans, diagonal::stored, n, nrhs, T(1), a, lda, b, ldb);
+  solve_right_sides(n, nrhs, b, ldb, [=](auto steps, T* x, std::int64_t columns) {
+    for (const transpose trans : {first, second})
+      steps.trsm(side::left, uplo, trans, diagonal::stored, n, columns, T(1), a, lda, x, ldb);
+  });
 }
 
 // The answers are `info`.

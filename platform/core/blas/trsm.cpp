@@ -209,6 +209,16 @@ int64_t invalid_argument(char side, char uplo, char trans, char diag, int64_t m,
   return 0;
 }
 
+// OpenBLAS is fast for a single right side.
+#define OZR_TRSV(p, T)                                                                                 \
+  extern "C" decltype(ozr_blas_##p##trsv) p##trsv_;                                                    \
+  void trsv(const char* uplo, const char* trans, const char* diag, int64_t n, const T* a, int64_t lda, \
+            T* x) {                                                                                    \
+    const int64_t one = 1;                                                                             \
+    p##trsv_(uplo, trans, diag, &n, a, &lda, x, &one);                                                 \
+  }
+OZR_FOR_ALL_TYPES(OZR_TRSV)
+
 template <class T>
 void trsm(const char* routine, const char* side_letter, const char* uplo_letter, const char* trans_letter,
           const char* diag_letter, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, T* b,
@@ -222,6 +232,10 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
   if (alpha == T(0)) {
     for (int64_t j = 0; j < n; ++j) std::fill_n(b + j * ldb, m, T(0));
     return;
+  }
+  if (side == 'L' && n == 1) {
+    for (int64_t i = 0; i < m && alpha != T(1); ++i) b[i] *= alpha;
+    return trsv(uplo_letter, trans_letter, diag_letter, m, a, lda, b);
   }
   const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
