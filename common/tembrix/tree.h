@@ -60,33 +60,34 @@ void climb_row_subtree(I row, const Neighbours& neighbours, const Parents& paren
   });
 }
 
-// The entries of each column of the factor, with the diagonal, without a walk over them all. Of the
-// neighbours of k, those up to k are passed over. `work` has room for 5 n nodes.
+// The entries of each column of the factor, with the diagonal, without a walk over them all. Of the neighbours
+// of k, those up to k are passed over. `work` has room for 4 n nodes.
 //
 // A row of the factor has an entry in each node between its neighbours and itself. Nodes are taken in
 // postorder. A neighbour with none of the row's others below it starts a path: it counts, and the node where
 // that path meets the one before counts once less. So each column's entries are the sum over its subtree.
 template <class I, class Neighbours>
 void count_columns(std::int64_t n, const Neighbours& neighbours, const I* parent, I* counts, I* work) {
-  I *const node_at = work, *const first_below = node_at + n, *const latest_first = first_below + n,
-           *const last_leaf = latest_first + n, *const above = last_leaf + n;
+  I *const node_at = work, *const first_below = node_at + n, *const last_leaf = first_below + n,
+           *const above = last_leaf + n;
   postorder(n, parent, first_below, above);
   for (I j = 0; j < n; ++j) node_at[first_below[j]] = j;
-  std::fill_n(first_below, 3 * n, I{no_node});
+  std::fill_n(first_below, 2 * n, I{no_node});
   for (I k = 0; k < n; ++k) {
     I j = node_at[k];
     counts[j] = first_below[j] == no_node;
     for (; j != no_node && first_below[j] == no_node; j = parent[j]) first_below[j] = k;
+    above[k] = k;
   }
-  for (I k = 0; k < n; ++k) above[k] = k;
   for (I k = 0; k < n; ++k) {
     const I j = node_at[k];
     if (parent[j] != no_node) --counts[parent[j]];
     neighbours(j, [&](std::int64_t row) {
-      if (row <= j || first_below[j] <= latest_first[row]) return;
-      latest_first[row] = first_below[j];
+      if (row <= j) return;
+      I meeting = last_leaf[row];
+      if (meeting != no_node && first_below[j] <= first_below[meeting]) return;
+      last_leaf[row] = j;
       ++counts[j];
-      I meeting = std::exchange(last_leaf[row], j);
       if (meeting == no_node) return;
       while (above[meeting] != meeting) meeting = above[meeting] = above[above[meeting]];
       --counts[meeting];

@@ -37,7 +37,7 @@ TEST(elimination_tree, gives_the_rows_of_the_factor) {
     }
     EXPECT_EQ(climbed, below);
 
-    std::vector<int> counts(n), more_work(5 * n);
+    std::vector<int> counts(n), more_work(4 * n);
     count_columns(n, neighbours, parent.data(), counts.data(), more_work.data());
     for (int k = 0; k < n; ++k) EXPECT_EQ(counts[k], std::ssize(below[k]) + 1) << k;
   }

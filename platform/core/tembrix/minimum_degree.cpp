@@ -25,7 +25,7 @@ workspace<Index> elimination_graph<Index>::eliminate() {
   workspace<Index> order = needed<Index>(eliminated_);
   if (vertices_ > eliminated_) list_staying();
   // Vertices with very many neighbours make every step slow. They come last, and count as neighbours of all.
-  const double dense = std::max(16.0, 10 * std::sqrt(vertices_));
+  const double mean = end_ / (vertices_ + 1.0), dense = std::max({16.0, 3 * std::sqrt(vertices_), 8 * mean});
   Index placed = 0, end = eliminated_;
   for (Index v = vertices_ - 1; v >= 0; --v) {
     node& own = nodes_[v];

@@ -13,6 +13,7 @@
 #include "src/tembrix/door/owning_record.h"
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
+#include "src/tembrix/ordering.h"
 #include "src/tembrix/record_steps.h"
 
 namespace ozr::tembrix::door {
@@ -142,11 +143,14 @@ class analyser {
     const auto marked = [&](int64_t v) {
       return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
     };
-    set_order(pivot_order(graph, a.aids.partner, marked));
+    set_order(pivot_order(graph, a.aids.partner, marked,
+                          [](Int n, const Int* start, const Int* neighbours, Int* perm, Int* iperm) {
+                            return order_to_factorise<Int>(n, start, neighbours, {}, perm, iperm);
+                          }));
     const workspace<Int> parent = needed<Int>(a.n), sizes = needed<Int>(a.n);
     elimination_tree(a.n, neighbours_of(graph), parent.data(), sizes.data());
     const workspace<Int> counts = needed<Int>(a.n);
-    count_columns(a.n, neighbours_of(graph), parent.data(), counts.data(), needed<Int>(5 * a.n).data());
+    count_columns(a.n, neighbours_of(graph), parent.data(), counts.data(), needed<Int>(4 * a.n).data());
     const workspace<bool> tied = needed<bool>(a.n);
     for (int64_t k = 0; k < a.n; ++k) {
       if (chosen_.schur_mode != 0 && k >= leading()) counts[k] = static_cast<Int>(a.n - k);

@@ -8,7 +8,8 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
     : given_entries_(given.empty() ? 0 : ia[given.size()] - ia[0]), hermitian_(chosen.hermitian()) {
   const int64_t size = chosen.block_size, base = chosen.zero_based ? 0 : 1,
                 first_row = product_of(held.begin, size);
-  place_ = needed<Int>(product_of(given_entries_, product_of(size, size)), -1);
+  given_values_ = product_of(given_entries_, product_of(size, size));
+  place_ = needed<Int>(given_values_, -1);
   // Calls visit(column, number of the given value) for a scalar row.
   const auto for_each_given = [&](int64_t row, const auto& visit) {
     const int64_t block = held.begin + row / size - given.begin, r = row % size;
@@ -23,7 +24,7 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
   };
   const bool wants_diagonals = !chosen.unsymmetric() || !chosen.matching;
   const int64_t rows = product_of(held.size(), size);
-  rows_ = pattern<Int>::collect(rows, product_of(chosen.n, size), place_.size() + rows,
+  rows_ = pattern<Int>::collect(rows, product_of(chosen.n, size), given_values_ + rows,
                                 [&](int64_t row, const auto& add) {
                                   const int64_t own = first_row + row;
                                   bool comes = wants_diagonals;
@@ -33,15 +34,18 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
                                   });
                                   if (comes) add(own);
                                 });
+  bool moves = given_values_ != rows_.entries();
   for (int64_t row = 0; row < rows; ++row) {
     // Most callers' rows ascend.
     int64_t next = rows_.row_start[row];
     for_each_given(row, [&](int64_t column, int64_t value) {
       if (next == rows_.row_start[row + 1] || rows_.col_index[next] != column)
         next = rows_.place(row, column);
+      moves |= next != value;
       place_[value] = static_cast<Int>(next++);
     });
   }
+  if (!moves) place_ = {};
 }
 
 template class matrix_copy<int64_t>;

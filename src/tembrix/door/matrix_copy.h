@@ -34,9 +34,12 @@ class matrix_copy {
   // The diagonal of a Hermitian matrix is real, whatever the caller gives.
   template <class T>
   void gather(const T* given, T* values) const {
-    std::fill_n(values, rows_.entries(), T(0));
-    for (int64_t k = 0; k < place_.size(); ++k) {
-      if (place_[k] >= 0) values[place_[k]] += given[k];
+    if (!place_) {
+      std::copy_n(given, given_values_, values);
+    } else {
+      std::fill_n(values, rows_.entries(), T(0));
+      for (int64_t k = 0; k < given_values_; ++k)
+        if (place_[k] >= 0) values[place_[k]] += given[k];
     }
     for (int64_t i = 0; hermitian_ && i < rows_.rows; ++i)
       values[rows_.row_start[i]] = std::real(values[rows_.row_start[i]]);
@@ -45,13 +48,14 @@ class matrix_copy {
   template <class T>
   void check_numbers(const T* given) const {
     const auto is_none = [](T value) { return value != value; };
-    fail_unless(std::none_of(given, given + place_.size(), is_none), OZR_TEMBRIX_NOT_A_NUMBER);
+    fail_unless(std::none_of(given, given + given_values_, is_none), OZR_TEMBRIX_NOT_A_NUMBER);
   }
 
  private:
   pattern<Int> rows_;
-  workspace<Int> place_;  // of each given value; -1 below the diagonal in a diagonal block
-  int64_t given_entries_;
+  // Of each given value; -1 below the diagonal in a diagonal block. None where the values stay as they lie.
+  workspace<Int> place_;
+  int64_t given_entries_, given_values_;
   bool hermitian_;
 };
 

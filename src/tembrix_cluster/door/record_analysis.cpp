@@ -18,6 +18,7 @@
 #include "common/tembrix_cluster/place_values.h"
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
+#include "src/tembrix/ordering.h"
 #include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/door/road.h"
 #include "src/tembrix_cluster/record_steps.h"
@@ -107,7 +108,12 @@ class record_analyser {
       r.keep(r.level_ranges, 4 * leaves_);
       const graph_view<Int> graph{r.dimension, r.graph_row_starts_copy, graph_.data()};
       const auto marked = [&](Int v) { return marks_ && marks_[first_scalar(v)] == 1; };
-      row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked) : needed<Int>(n());
+      // Ranks need an even tree, also for a small graph.
+      const auto dissect = [](Int n, const Int* start, const Int* neighbours, Int* perm, Int* iperm) {
+        Int tree[4];
+        return nested_dissection<Int>(n, start, neighbours, {}, 1, perm, iperm, tree);
+      };
+      row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked, dissect) : needed<Int>(n());
     });
     ranks_.broadcast(row_at.data(), n());
     set_order(row_at.data());
