@@ -139,11 +139,16 @@ std::int64_t stein(std::int64_t n, const T* d, const T* e, std::int64_t m, const
     core::report_invalid(core::routine_name<T>("STEIN"), position);
     return -position;
   }
+  if (n == 1) {
+    std::fill_n(z, m, T(1));
+    return 0;
+  }
   for (std::int64_t j = 0; j < m; ++j) std::fill_n(z + j * ldz, n, T(0));
   inverse_iteration<T> iteration(n, d, e, z, ldz, work, iwork);
   std::int64_t failures = 0;
   for (std::int64_t j = 0; j < m; ++j) {
     const std::int64_t block = iblock[j] - 1;
+    if (block < 0) continue;  // so bisection marks values that didn't converge: their vectors are 0
     if (j == 0 || iblock[j] != iblock[j - 1])
       iteration.begin({block == 0 ? 0 : isplit[block - 1], isplit[block]});
     if (!iteration.find(j, w[j])) ifail[failures++] = j + 1;

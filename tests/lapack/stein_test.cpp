@@ -63,6 +63,23 @@ TEST(Stein, VectorsAreOrthogonalAndBelongToTheirEigenvalues) {
   expect_eigenvectors<float>(ozr_lapack_sstein, a);
 }
 
+// Bisection marks eigenvalues that didn't converge by block numbers below 1.
+TEST(Stein, LeavesOutValuesWithoutABlock) {
+  const double d[] = {1, 5}, e[] = {0}, w[] = {9, 1, 5};
+  std::int64_t iwork[2], ifail[2], info = 7;
+  double work[10], z[] = {7, 7, 7, 7};
+  const std::int64_t iblock[] = {-1, 1}, isplit[] = {1, 2};
+  call(ozr_lapack_dstein, 2, d, e, 2, w, iblock, isplit, z, 2, work, iwork, ifail, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(std::vector<double>(z, z + 4), (std::vector<double>{0, 0, 1, 0}));
+
+  // A matrix of one element needs no blocks at all.
+  const std::int64_t unset[] = {-99};
+  call(ozr_lapack_dstein, 1, d, e, 1, w, unset, unset, z, 1, work, iwork, ifail, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(z[0], 1);
+}
+
 TEST(Stein, ChecksItsArguments) {
   struct arguments {
     std::int64_t n, m, ldz, second_block;

@@ -53,6 +53,8 @@ TEST(Statistics, IndicesAreSharedInRunsWhereFewerThreadsAreWanted) {
                                        {9, 3, 4}}));
   ozr_vsl_serv_threader_for(2, 3, &calls, Calls::note);
   EXPECT_EQ(calls.take(), (Calls::list{{0, 0, 2}, {1, 1, 2}}));
+  for (const std::int64_t none : {0, -1, -5}) ozr_vsl_serv_threader_for(none, 1, &calls, Calls::note);
+  EXPECT_EQ(calls.take(), Calls::list());
   ozr_df_serv_threader_for(5, 4, &calls, Calls::note);
   EXPECT_EQ(calls.take(), (Calls::list{{0, 0, 5}, {1, 1, 5}, {2, 2, 5}, {3, 3, 5}, {4, 4, 5}}));
   ozr_df_serv_threader_sections(3, &calls, Calls::note);

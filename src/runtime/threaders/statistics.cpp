@@ -45,6 +45,7 @@ struct common_memory {
 
 template <domain caller>
 void run_loop(std::int64_t n, std::int64_t requested, void* argument, callback* call) {
+  if (n <= 0) return;
   const std::int64_t threads = threads_for(requested);
   if (threads == wvt::max_concurrency()) {
     using memory = common_memory<caller>;
