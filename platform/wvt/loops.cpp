@@ -21,8 +21,7 @@ class alignas(64) running_loop {
         first_(wanted.first),
         pieces_(pieces),
         length_((wanted.last - wanted.first) / pieces),
-        longer_((wanted.last - wanted.first) % pieces),
-        stop_(wanted.stop) {}
+        longer_((wanted.last - wanted.first) % pieces) {}
 
   // Runs the loop with the help of as many threads as take one of the other shares.
   void run(std::int64_t shares, std::uint64_t first_slots) noexcept {
@@ -41,10 +40,7 @@ class alignas(64) running_loop {
   // Starts with a share that was taken when `left` were there, and answers how many it has had in the end.
   virtual std::int64_t take_part(region& home, std::int64_t left) noexcept = 0;
 
-  void run_piece(std::int64_t piece) const noexcept {
-    if (!stopped()) run_(body_, start_of(piece), start_of(piece + 1));
-  }
-  bool stopped() const noexcept { return stop_ && stop_->cancelled(); }
+  void run_piece(std::int64_t piece) const noexcept { run_(body_, start_of(piece), start_of(piece + 1)); }
   std::int64_t pieces() const noexcept { return pieces_; }
 
  private:
@@ -67,7 +63,6 @@ class alignas(64) running_loop {
   void (*const run_)(const void* body, std::int64_t begin, std::int64_t end) noexcept;
   const void* const body_;
   const std::int64_t first_, pieces_, length_, longer_;
-  const context* const stop_;
 
   alignas(64) std::atomic<std::int64_t> finished_{0};  // shares that helpers have had
 };
@@ -83,7 +78,7 @@ class ordered_loop final : public running_loop {
     do {
       run_piece(pieces() - left);
       ++count;
-    } while (!stopped() && (left = home.take()));
+    } while ((left = home.take()));
     return count;
   }
 };

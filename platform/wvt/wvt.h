@@ -1,6 +1,6 @@
-// The task scheduler: loops, reductions and tasks on worker threads that start with the first region.
+// The task scheduler: loops and reductions on worker threads that start with the first region.
 //
-// A region is a loop or a group of tasks that one thread waits for. Callers may build on this:
+// A region is a loop that one thread waits for. Callers may build on this:
 //
 // - The waiting thread takes part, and it runs nothing but work of its own region and of regions opened
 //   inside it. Locks, scratch memory and thread-local settings of a running body never meet another body.
@@ -19,18 +19,12 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <iterator>
-#include <memory>
 #include <mutex>
-#include <new>
 #include <type_traits>
 #include <utility>
 
 namespace wvt {
 
-class context;
-class task;
-class wait_context;
 struct loop;
 
 }  // namespace wvt
@@ -40,11 +34,6 @@ extern "C" {
 int wvt_max_concurrency() noexcept;
 int wvt_current_slot() noexcept;
 void wvt_run_loop(const wvt::loop& loop) noexcept;
-void wvt_open(wvt::wait_context& tasks) noexcept;
-void wvt_close(wvt::wait_context& tasks) noexcept;
-void wvt_spawn(wvt::task& task, wvt::wait_context& tasks) noexcept;
-void wvt_wait(wvt::wait_context& tasks) noexcept;
-void wvt_release(wvt::wait_context& tasks, std::int64_t count) noexcept;
 void wvt_mutex_wait(std::atomic<std::uint32_t>& state) noexcept;
 void wvt_mutex_wake(std::atomic<std::uint32_t>& state) noexcept;
 void* wvt_allocate(std::size_t bytes) noexcept;
@@ -65,22 +54,6 @@ inline int current_slot() noexcept { return wvt_current_slot(); }
 // Memory that starts on a cache line of its own; null when it is refused.
 inline void* allocate(std::size_t bytes) noexcept { return wvt_allocate(bytes); }
 inline void deallocate(void* block) noexcept { wvt_deallocate(block); }
-
-// Stops the region that it is handed to: pieces and tasks that haven't begun are skipped, running ones
-// finish, and the region returns normally. It reaches that region alone, neither the ones around it nor
-// those opened inside.
-class context {
- public:
-  context() = default;
-  context(const context&) = delete;
-  context& operator=(const context&) = delete;
-
-  void cancel() noexcept { cancelled_.store(true, std::memory_order_relaxed); }
-  bool cancelled() const noexcept { return cancelled_.load(std::memory_order_relaxed); }
-
- private:
-  std::atomic<bool> cancelled_{false};  // a request, not a message: it orders no other memory
-};
 
 // For short sections that threads seldom meet in; works with std::lock_guard.
 class mutex {
@@ -170,15 +143,14 @@ struct loop {
   const void* body;
   std::int64_t first, last, grain;
   partitioner cut;
-  const context* stop;  // may be null
 };
 
 // Calls body(begin, end) for pieces that cover [first, last) exactly once, and returns when all have
 // finished. A range no longer than the grain is a plain call on the calling thread.
 template <class Body>
 void parallel_for(std::int64_t first, std::int64_t last, std::int64_t grain, partitioner cut,
-                  const Body& body, const context* stop = nullptr) noexcept {
-  if (first >= last || (stop && stop->cancelled())) return;
+                  const Body& body) noexcept {
+  if (first >= last) return;
   if (last - first <= grain) {
     body(first, last);
     return;
@@ -186,15 +158,14 @@ void parallel_for(std::int64_t first, std::int64_t last, std::int64_t grain, par
   wvt_run_loop({[](const void* data, std::int64_t begin, std::int64_t end) noexcept {
                   (*static_cast<const Body*>(data))(begin, end);
                 },
-                &body, first, last, grain, cut, stop});
+                &body, first, last, grain, cut});
 }
 
 // Joins the whole numbers that body(begin, end) returns for each piece. The order of joins is open, so
 // `join` must be associative and commutative, with `identity` as its neutral value.
 template <class Body, class Join>
 std::int64_t parallel_reduce(std::int64_t first, std::int64_t last, std::int64_t grain, partitioner cut,
-                             std::int64_t identity, const Body& body, const Join& join,
-                             const context* stop = nullptr) noexcept {
+                             std::int64_t identity, const Body& body, const Join& join) noexcept {
   std::atomic<std::int64_t> result{identity};
   const auto run_and_join = [&](std::int64_t begin, std::int64_t end) {
     const std::int64_t value = body(begin, end);
@@ -202,140 +173,8 @@ std::int64_t parallel_reduce(std::int64_t first, std::int64_t last, std::int64_t
     while (!result.compare_exchange_weak(seen, join(seen, value), std::memory_order_relaxed)) {
     }
   };
-  parallel_for(first, last, grain, cut, run_and_join, stop);
+  parallel_for(first, last, grain, cut, run_and_join);
   return result.load(std::memory_order_relaxed);
-}
-
-// A piece of work that is started by spawn(). It belongs to its maker: the scheduler doesn't touch a task
-// once its execute() or cancel() has been entered, so it may free itself there.
-class task {
- public:
-  virtual ~task() = default;
-
-  // Does the work. A task that it returns runs next on the same thread, without having been spawned.
-  virtual task* execute() = 0;
-
-  // Called instead of execute() once the tasks' context is cancelled.
-  virtual task* cancel() = 0;
-
- private:
-  friend class task_list;
-  task* next_ = nullptr;
-};
-
-// Tasks in the order in which they were spawned.
-class task_list {
- public:
-  void push(task& added) noexcept {
-    added.next_ = nullptr;
-    (head_ ? tail_->next_ : head_) = &added;
-    tail_ = &added;
-  }
-
-  task* pop() noexcept {
-    task* const first = head_;
-    if (first) head_ = first->next_;
-    return first;
-  }
-
- private:
-  task* head_ = nullptr;
-  task* tail_ = nullptr;
-};
-
-// The region of a group of tasks. It counts those that were spawned and haven't finished; a task that spawns
-// others keeps the count above 0 until they are counted, so one wait() covers a whole graph. The thread that
-// makes it is the one that waits.
-class wait_context : public context {
- public:
-  wait_context() noexcept { wvt_open(*this); }
-  ~wait_context() { wvt_close(*this); }
-
-  // Keeps wait() from returning until as many have been released: for work that isn't a spawned task.
-  void reserve(std::int64_t count = 1) noexcept { unfinished_.fetch_add(count, std::memory_order_relaxed); }
-  void release(std::int64_t count = 1) noexcept { wvt_release(*this, count); }
-
- private:
-  friend class task_group;  // the scheduler's side
-
-  void* region_ = nullptr;
-  std::atomic<std::int64_t> unfinished_{0};
-  mutex lock_;  // guards `ready_`
-  task_list ready_;
-};
-
-// Runs a task, and those that it and its followers hand back, on the calling thread.
-inline void execute(task& first, const context& stop) noexcept {
-  for (task* next = &first; next;) next = stop.cancelled() ? next->cancel() : next->execute();
-}
-
-// Hands the task to whichever thread is free first.
-inline void spawn(task& added, wait_context& tasks) noexcept { wvt_spawn(added, tasks); }
-
-// Runs tasks of the group until none is left and every reservation has been released.
-inline void wait(wait_context& tasks) noexcept { wvt_wait(tasks); }
-
-// Runs the first task on the calling thread, then waits.
-inline void execute_and_wait(task& first, wait_context& tasks) noexcept {
-  execute(first, tasks);
-  wait(tasks);
-}
-
-// One item of parallel_for_each, to which its body adds further ones.
-template <class Item, class Body>
-class feeder final : task {
- public:
-  // Add items last and with no lock held: one whose memory is refused runs at once, inside this call.
-  void add(const Item& item) noexcept {
-    if (has_next_) return start(item, body_, items_);
-    next_ = item;
-    has_next_ = true;
-  }
-
-  static void start(const Item& item, const Body& body, wait_context& items) noexcept {
-    if (void* const block = allocate(sizeof(feeder))) {
-      spawn(*new (block) feeder(item, body, items, true), items);
-    } else {
-      feeder here(item, body, items, false);
-      wvt::execute(here, items);
-    }
-  }
-
- private:
-  feeder(const Item& item, const Body& body, wait_context& items, bool on_heap)
-      : item_(item), next_(item), body_(body), items_(items), on_heap_(on_heap) {}
-
-  // The first item that a body adds takes the place of the finished one, so that chains need no memory.
-  task* execute() noexcept override {
-    has_next_ = false;
-    body_(std::as_const(item_), *this);
-    if (has_next_) {
-      item_ = next_;
-      return this;
-    }
-    if (on_heap_) {
-      this->~feeder();
-      deallocate(this);
-    }
-    return nullptr;
-  }
-  task* cancel() noexcept override { return execute(); }  // nobody can cancel these tasks
-
-  Item item_, next_;
-  const Body& body_;
-  wait_context& items_;
-  const bool on_heap_;
-  bool has_next_ = false;
-};
-
-// Calls body(item, feeder) for every item of `seeds` and every one that bodies hand to feeder.add(item), in
-// no fixed order, and returns when none is left. Write the body as a lambda with `auto& feeder`.
-template <class Seeds, class Body>
-void parallel_for_each(const Seeds& seeds, const Body& body) noexcept {
-  using item_type = std::remove_cvref_t<decltype(*std::begin(seeds))>;
-  wait_context items;
-  for (const item_type& seed : seeds) feeder<item_type, Body>::start(seed, body, items);
-  wait(items);
 }
 
 // First in, first out, without a limit. Any number of threads may push and pop.
@@ -387,40 +226,6 @@ class queue {
   mutex lock_;
   T* items_ = nullptr;
   std::size_t begin_ = 0, end_ = 0, capacity_ = 0;
-};
-
-// One value for each thread of a region. Make it before the region and read all values after it; those of
-// threads that took no part are as they were made. False when memory was refused.
-template <class T>
-class per_thread {
-  struct alignas(64) cell {
-    T value{};
-  };
-
- public:
-  per_thread() noexcept : cells_(static_cast<cell*>(allocate(max_concurrency() * sizeof(cell)))) {
-    if (cells_) std::uninitialized_value_construct_n(cells_, count_ = max_concurrency());
-  }
-  per_thread(const per_thread&) = delete;
-  per_thread& operator=(const per_thread&) = delete;
-  ~per_thread() {
-    std::destroy_n(cells_, count_);
-    deallocate(cells_);
-  }
-
-  explicit operator bool() const noexcept { return cells_ != nullptr; }
-
-  // The value of the calling thread.
-  T& local() noexcept { return cells_[current_slot()].value; }
-
-  template <class Visit>
-  void for_each(const Visit& visit) {
-    for (int slot = 0; slot < count_; ++slot) visit(cells_[slot].value);
-  }
-
- private:
-  cell* cells_;
-  int count_ = 0;
 };
 
 }  // namespace wvt

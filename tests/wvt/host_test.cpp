@@ -3,10 +3,14 @@
 #include <pthread.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/wait.h>
+#include <time.h>
+#include <unistd.h>
 #include <xmmintrin.h>
 
 #include <atomic>
 #include <cfenv>
+#include <chrono>
 #include <thread>
 #include <tuple>
 
@@ -78,6 +82,38 @@ TEST(Workers, TakeTheSignalsOfTheirOwnFaultsAndNoOthers) {
     for (const int other : {SIGINT, SIGTERM, SIGALRM, SIGUSR1})
       EXPECT_TRUE(sigismember(&blocked, other)) << other;
   });
+}
+
+std::chrono::nanoseconds processor_time() {
+  timespec used;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+  return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+}
+
+TEST(Workers, SleepWhenThereIsNothingToDo) {
+  on_every_thread([] {});
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  const auto before = processor_time();
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_LT(processor_time() - before, std::chrono::milliseconds(10));
+  on_every_thread([] {});  // and wake again
+}
+
+TEST(Workers, ChildOfForkStartsItsOwn) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer allows no threads after a fork";
+#endif
+  on_every_thread([] {});
+  const pid_t child = fork();
+  if (child == 0) {
+    const wvt::thread_limit limit(2);
+    on_every_thread([] {});
+    _exit(42);
+  }
+  int status = 0;
+  waitpid(child, &status, 0);
+  EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 42) << status;
+  on_every_thread([] {});
 }
 
 }  // namespace

@@ -139,26 +139,31 @@ TEST(Loops, AffinityNeedsNoMemory) {
   EXPECT_EQ(calls, 100);
 }
 
-// The cancelled loop skips what hasn't begun; a region inside one of its bodies runs to its end.
-TEST(Loops, CancellationReachesOneRegion) {
-  wvt::affinity_partitioner affinity;
-  for (const wvt::partitioner& cut : std::vector<wvt::partitioner>{simple, affinity}) {
-    wvt::context stop;
-    std::atomic<int64_t> calls{0}, inner{0};
-    wvt::parallel_for(
-        0, 1000000, 1, cut,
-        [&](int64_t, int64_t) {
-          ++calls;
-          stop.cancel();
-          wvt::parallel_for(0, 10, 1, simple, [&](int64_t, int64_t) { ++inner; });
-        },
-        &stop);
-    EXPECT_GE(calls, 1);
-    EXPECT_LE(calls, wvt::max_concurrency());
-    EXPECT_EQ(inner, 10 * calls);
-    wvt::parallel_for(
-        0, 10, 10, cut, [&](int64_t, int64_t) { ADD_FAILURE() << "began after all"; }, &stop);
-  }
+// Each loop opens the next one inside its first piece, which its caller runs.
+template <class Body>
+void run_inside_loops(int depth, std::atomic<int>& calls, const Body& innermost) {
+  if (depth == 0) return innermost();
+  wvt::parallel_for(0, 3, 1, simple, [&](int64_t i, int64_t) {
+    ++calls;
+    if (i == 0) run_inside_loops(depth - 1, calls, innermost);
+  });
+}
+
+// More regions at the same time than the scheduler can show to other threads. The rest is left to those that
+// wait for them.
+TEST(Regions, WorkWithoutHelpWhenThereAreTooMany) {
+  constexpr int callers = 30, depth = 20;
+  std::atomic<int> calls{0}, arrived{0};
+  std::vector<std::thread> threads;
+  for (int caller = 0; caller < callers; ++caller)
+    threads.emplace_back([&] {
+      run_inside_loops(depth, calls, [&] {
+        ++arrived;
+        while (arrived < callers) std::this_thread::yield();
+      });
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(calls, 3 * callers * depth);
 }
 
 }  // namespace

@@ -75,17 +75,4 @@ TEST(Queue, KeepsItsItemsWhenMemoryIsRefused) {
   EXPECT_FALSE(items.try_pop(item));
 }
 
-TEST(PerThread, KeepsOneValueForEachThread) {
-  wvt::per_thread<std::int64_t> sums;
-  ASSERT_TRUE(sums);
-  wvt::parallel_for(0, 10000, 1, wvt::simple_partitioner(),
-                    [&](std::int64_t i, std::int64_t) { sums.local() += i; });
-  std::int64_t total = 0;
-  sums.for_each([&](std::int64_t sum) { total += sum; });
-  EXPECT_EQ(total, 10000 * 9999 / 2);
-
-  const wvt::memory_refusal refusal;
-  EXPECT_FALSE(wvt::per_thread<int>());
-}
-
 }  // namespace
