@@ -2,67 +2,142 @@
 // Of equal ones the first counts, and the first NaN beats them all. 0 for an empty vector or an increment
 // below 1.
 //
-// Magnitudes are compared as integers, in which non-negative floating-point numbers keep their order: a loop
-// over a block then is a vectorised maximum. Only the block with the best element is read twice.
+// A loop over a block finds the highest rank in it. Only the block with the best element is read twice.
+#include <immintrin.h>
+
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <complex>
 #include <cstdint>
+#include <cstring>
 #include <limits>
-#include <type_traits>
 
+#include "common/element.h"
 #include "ozr/types.h"
 
 namespace {
 
-float magnitude(float x) { return std::abs(x); }
-double magnitude(double x) { return std::abs(x); }
-template <class R>
-R magnitude(std::complex<R> x) {
-  return std::abs(x.real()) + std::abs(x.imag());
+using ozr::is_complex;
+using ozr::real_of;
+
+template <class T>
+real_of<T> magnitude(T x) {
+  if constexpr (is_complex<T>) {
+    return std::abs(x.real()) + std::abs(x.imag());
+  } else {
+    return std::abs(x);
+  }
 }
 
 enum class wanted { greatest, least };
 
-template <class T>
-using integer_of = std::conditional_t<sizeof(magnitude(T())) == 4, std::int32_t, std::int64_t>;
-
-template <class T>
-constexpr auto infinity =
-    std::bit_cast<integer_of<T>>(std::numeric_limits<decltype(magnitude(T()))>::infinity());
-
-// The better element has the higher rank. NaNs, whose bits lie above those of infinity, have the highest
-// ones.
+// The better of two elements has the higher rank.
 template <wanted which, class T>
-integer_of<T> rank(T element) {
-  const auto order = std::bit_cast<integer_of<T>>(magnitude(element));
-  if (which == wanted::greatest) return order;
-  return (infinity<T> - order) ^ std::numeric_limits<integer_of<T>>::min();
+real_of<T> rank(T element) {
+  return which == wanted::greatest ? magnitude(element) : -magnitude(element);
 }
+
+// As many numbers as a register holds.
+template <class R>
+struct registers;
+template <>
+struct registers<float> {
+  using type = __m256;
+  static type higher(type a, type b) { return _mm256_max_ps(a, b); }
+  static type unordered(type a, type b) { return _mm256_cmp_ps(a, b, _CMP_UNORD_Q); }
+  static type either(type a, type b) { return _mm256_or_ps(a, b); }
+  static bool any(type mask) { return _mm256_movemask_ps(mask); }
+  static type absolute(type x) { return _mm256_andnot_ps(_mm256_set1_ps(-0.f), x); }
+  static type sums_of_pairs(type x) { return x + _mm256_permute_ps(x, 0b10110001); }
+};
+template <>
+struct registers<double> {
+  using type = __m256d;
+  static type higher(type a, type b) { return _mm256_max_pd(a, b); }
+  static type unordered(type a, type b) { return _mm256_cmp_pd(a, b, _CMP_UNORD_Q); }
+  static type either(type a, type b) { return _mm256_or_pd(a, b); }
+  static bool any(type mask) { return _mm256_movemask_pd(mask); }
+  static type absolute(type x) { return _mm256_andnot_pd(_mm256_set1_pd(-0.), x); }
+  static type sums_of_pairs(type x) { return x + _mm256_permute_pd(x, 0b0101); }
+};
+// Neighbouring elements that fill a register. A complex one has its rank twice.
 template <wanted which, class T>
-constexpr integer_of<T> lowest_of_nan = which == wanted::greatest ? infinity<T> + 1 : 0;
+struct group {
+  using numbers = registers<real_of<T>>;
+  using vector = typename numbers::type;
+  static constexpr std::int64_t size = sizeof(vector) / sizeof(T);
+
+  static vector ranks(const T* x, std::int64_t step) {
+    vector ranks;
+    if (step == 1) {
+      std::memcpy(&ranks, x, sizeof ranks);
+    } else {
+      T elements[size];
+      for (int k = 0; k < size; ++k) elements[k] = x[k * step];
+      std::memcpy(&ranks, elements, sizeof ranks);
+    }
+    ranks = numbers::absolute(ranks);
+    if (is_complex<T>) ranks = numbers::sums_of_pairs(ranks);
+    return which == wanted::greatest ? ranks : -ranks;
+  }
+};
+
+// The highest rank of some elements; NaN when one of them has none.
+template <wanted which, class T>
+real_of<T> highest_rank(std::int64_t n, const T* x, std::int64_t step) {
+  using R = real_of<T>;
+  using group = ::group<which, T>;
+  using numbers = typename group::numbers;
+  using vector = typename group::vector;
+  R found = -std::numeric_limits<R>::infinity();
+  bool any_nan = false;
+  std::int64_t i = 0;
+  constexpr int together = 4;  // maxima side by side, since each takes its time
+  if (n >= together * group::size) {
+    vector highest[together], has_nan = {};
+    for (vector& each : highest) each = vector{} + found;
+    for (; i + together * group::size <= n; i += together * group::size) {
+      vector ranks[together];
+      for (int k = 0; k < together; ++k) {
+        ranks[k] = group::ranks(x + (i + k * group::size) * step, step);
+        highest[k] = numbers::higher(ranks[k], highest[k]);
+      }
+      has_nan = numbers::either(has_nan, numbers::either(numbers::unordered(ranks[0], ranks[1]),
+                                                         numbers::unordered(ranks[2], ranks[3])));
+    }
+    any_nan = numbers::any(has_nan);
+    highest[0] =
+        numbers::higher(numbers::higher(highest[0], highest[1]), numbers::higher(highest[2], highest[3]));
+    for (std::size_t k = 0; k < sizeof(vector) / sizeof(R); ++k) found = std::max(found, highest[0][k]);
+  }
+  for (; i < n; ++i) {
+    const R other = rank<which>(x[i * step]);
+    found = std::max(found, other);
+    any_nan |= std::isnan(other);
+  }
+  return any_nan ? std::numeric_limits<R>::quiet_NaN() : found;
+}
 
 template <wanted which, class T>
 std::int64_t search(std::int64_t n, const T* x, std::int64_t step) {
-  using integer = integer_of<T>;
+  using R = real_of<T>;
+  using group = ::group<which, T>;
   constexpr std::int64_t block = 1024;
+  R best = -std::numeric_limits<R>::infinity();
   std::int64_t found = 0;
-  integer best = std::numeric_limits<integer>::min();
-  for (std::int64_t begin = 0; begin < n && best < lowest_of_nan<which, T>; begin += block) {
-    const std::int64_t end = std::min(begin + block, n);
-    integer highest = std::numeric_limits<integer>::min();
-    for (std::int64_t i = begin; i < end; ++i) {
-      const integer other = rank<which>(x[i * step]);
-      highest = other > highest ? other : highest;
-    }
-    if (highest > best) {
-      best = highest;
-      found = begin;
-    }
+  for (std::int64_t begin = 0; begin < n && !std::isnan(best); begin += block) {
+    const R highest = highest_rank<which>(std::min(block, n - begin), x + begin * step, step);
+    if (highest <= best) continue;
+    best = highest;
+    found = begin;
   }
-  best = std::min(best, lowest_of_nan<which, T>);
-  while (rank<which>(x[found * step]) < best) ++found;
+  if (std::isnan(best)) {
+    while (!std::isnan(rank<which>(x[found * step]))) ++found;
+  } else {
+    while (found + group::size <= n && !group::numbers::any(group::ranks(x + found * step, step) == best))
+      found += group::size;
+    while (rank<which>(x[found * step]) != best) ++found;
+  }
   return found + 1;
 }
 
