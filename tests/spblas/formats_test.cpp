@@ -33,14 +33,53 @@ void for_each_case(std::string_view types, bool has_base, const Check& check) {
 // One column, and numbers of columns that kernels cut differently.
 constexpr std::int64_t widths[] = {1, 7, 37};
 
+// A format as the checks see it, for one element type and one integer: only this much is compiled for each.
+template <class T>
+struct format {
+  std::string_view types, conjugated, solve_conjugated;
+  bool has_base;
+
+  // Calls mm and sm, or the routines for a vector.
+  void (*multiply)(const entries<T>& from, std::int64_t m, std::int64_t k, const letters& how, char trans,
+                   T alpha, dense<T>& in, T beta, dense<T>& out, bool as_vector);
+  void (*solve)(const entries<T>& from, std::int64_t m, const letters& how, char trans, T alpha, dense<T>& in,
+                dense<T>& out, bool as_vector);
+};
+
 template <class Storage, class T, class I>
-void check_product(const letters& how, char trans, bool by_rows, I m, I k) {
+constexpr format<T> format_of = {
+    Storage::types,
+    Storage::conjugated,
+    Storage::solve_conjugated,
+    Storage::has_base,
+    [](const entries<T>& from, std::int64_t m, std::int64_t k, const letters& how, char trans, T alpha,
+       dense<T>& in, T beta, dense<T>& out, bool as_vector) {
+      const Storage a(from, m, k, how);
+      const I rows = m / Storage::size, columns = k / Storage::size;
+      if (as_vector)
+        apply(Storage::mv, a, std::tuple(trans, rows, columns), alpha, how, in.data(), beta, out.data());
+      else
+        apply(Storage::mm, a, std::tuple(trans, rows, I(in.columns), columns), alpha, how, in.data(),
+              I(in.ld), beta, out.data(), I(out.ld));
+    },
+    [](const entries<T>& from, std::int64_t m, const letters& how, char trans, T alpha, dense<T>& in,
+       dense<T>& out, bool as_vector) {
+      const Storage a(from, m, m, how);
+      const I rows = m / Storage::size;
+      if (as_vector)
+        apply(Storage::sv, a, std::tuple(trans, rows), alpha, how, in.data(), out.data());
+      else
+        apply(Storage::sm, a, std::tuple(trans, rows, I(in.columns)), alpha, how, in.data(), I(in.ld),
+              out.data(), I(out.ld));
+    }};
+
+template <class T>
+void check_product(const format<T>& tested, const letters& how, char trans, bool by_rows, std::int64_t m,
+                   std::int64_t k) {
   auto from = random_entries<T>(m, k, 1);
   if (how.type == 'H') make_diagonal_real(from);
-  const Storage a(from, m, k, how);
-  const auto size = blocks<Storage, I>;
   const matrix<T> op_a =
-      op(trans == 'C' && !contains(Storage::conjugated, how.type) ? 'T' : trans, model(from, m, k, how));
+      op(trans == 'C' && !contains(tested.conjugated, how.type) ? 'T' : trans, model(from, m, k, how));
   const T alpha = make<T>(2, 1);
   for (const T beta : {T(0), make<T>(3, -1)}) {
     for (const std::int64_t n : widths) {
@@ -50,27 +89,62 @@ void check_product(const letters& how, char trans, bool by_rows, I m, I k) {
       if (beta == T(0)) c = matrix<T>(op_a.rows, n, not_a_number<T>());
       dense<T> in(b, by_rows, 2), out(c, by_rows, 3), x(b, false, 0), y(c, false, 0);
       add_product(alpha, op_a, b, beta, c);
-      apply(Storage::mm, a, std::tuple(trans, size(m), I(n), size(k)), alpha, how, in.data(), I(in.ld), beta,
-            out.data(), I(out.ld));
+      tested.multiply(from, m, k, how, trans, alpha, in, beta, out, false);
       ASSERT_TRUE(close(out.values, dense<T>(c, by_rows, 3).values, 0));
       if (n > 1) continue;
-      apply(Storage::mv, a, std::tuple(trans, size(m), size(k)), alpha, how, x.data(), beta, y.data());
+      tested.multiply(from, m, k, how, trans, alpha, x, beta, y, true);
       ASSERT_TRUE(close(y.values, dense<T>(c, false, 0).values, 0)) << "with a vector";
     }
   }
 }
 
+template <class T>
+void check_products(const format<T>& tested) {
+  for_each_case(tested.types, tested.has_base, [&](const letters& how, char trans, bool by_rows) {
+    check_product(tested, how, trans, by_rows, 12, 12);
+    if (contains("SHA", how.type)) return;
+    check_product(tested, how, trans, by_rows, 6, 12);
+    check_product(tested, how, trans, by_rows, 12, 6);
+  });
+}
+
+// A solve undoes the product.
+template <class T>
+void check_solves(const format<T>& tested) {
+  for_each_case("TD", tested.has_base, [&](const letters& how, char trans, bool by_rows) {
+    constexpr std::int64_t m = 12;
+    const auto from = random_entries<T>(m, m, 4, true);
+    const bool conjugates = contains(tested.solve_conjugated, how.type);
+    const matrix<T> op_a = op(trans == 'C' && !conjugates ? 'T' : trans, model(from, m, m, how));
+    const T alpha = make<T>(2, 1);
+    for (const std::int64_t n : widths) {
+      SCOPED_TRACE(testing::Message() << n << " columns");
+      const matrix<T> solution = whole_matrix<T>(m, n, 5);
+      matrix<T> b(m, n), scaled = solution;
+      add_product(T(1), op_a, solution, T(0), b);
+      scaled.for_each([&](auto, auto, T& value) { value *= alpha; });
+      for (const bool as_vector : {false, true}) {
+        if (as_vector && n > 1) continue;
+        SCOPED_TRACE(as_vector ? "with a vector" : "with a matrix");
+        const bool in_rows = by_rows && !as_vector;
+        const std::int64_t in_gap = as_vector ? 0 : 2, out_gap = as_vector ? 0 : 3;
+        dense<T> in(b, in_rows, in_gap), out(m, n, in_rows, out_gap);
+        tested.solve(from, m, how, trans, alpha, in, out, as_vector);
+        ASSERT_TRUE(close(out.values, dense<T>(scaled, in_rows, out_gap).values, 0));
+        tested.solve(from, m, how, trans, alpha, in, in, as_vector);
+        ASSERT_TRUE(close(in.values, dense<T>(scaled, in_rows, in_gap).values, 0)) << "in place";
+      }
+    }
+  });
+}
+
 template <template <class, class> class Storage>
 void check_products() {
-  for_all_kinds([]<class T, class I>() {
-    using storage = Storage<T, I>;
-    for_each_case(storage::types, storage::has_base, [](const letters& how, char trans, bool by_rows) {
-      check_product<storage, T, I>(how, trans, by_rows, 12, 12);
-      if (contains("SHA", how.type)) return;
-      check_product<storage, T, I>(how, trans, by_rows, 6, 12);
-      check_product<storage, T, I>(how, trans, by_rows, 12, 6);
-    });
-  });
+  for_all_kinds([]<class T, class I>() { check_products(format_of<Storage<T, I>, T, I>); });
+}
+template <template <class, class> class Storage>
+void check_solves() {
+  for_all_kinds([]<class T, class I>() { check_solves(format_of<Storage<T, I>, T, I>); });
 }
 
 TEST(Products, OfCsr) { check_products<csr>(); }
@@ -79,47 +153,6 @@ TEST(Products, OfCoo) { check_products<coo>(); }
 TEST(Products, OfDia) { check_products<dia>(); }
 TEST(Products, OfBsr) { check_products<bsr>(); }
 TEST(Products, OfSkyline) { check_products<skyline>(); }
-
-// A solve undoes the product.
-template <template <class, class> class Storage>
-void check_solves() {
-  for_all_kinds([]<class T, class I>() {
-    using storage = Storage<T, I>;
-    for_each_case("TD", storage::has_base, [](const letters& how, char trans, bool by_rows) {
-      const I m = 12;
-      const auto from = random_entries<T>(m, m, 4, true);
-      const storage a(from, m, m, how);
-      const auto size = blocks<storage, I>;
-      const bool conjugates = contains(storage::solve_conjugated, how.type);
-      const matrix<T> op_a = op(trans == 'C' && !conjugates ? 'T' : trans, model(from, m, m, how));
-      const T alpha = make<T>(2, 1);
-      for (const std::int64_t n : widths) {
-        SCOPED_TRACE(testing::Message() << n << " columns");
-        const matrix<T> solution = whole_matrix<T>(m, n, 5);
-        matrix<T> b(m, n), scaled = solution;
-        add_product(T(1), op_a, solution, T(0), b);
-        scaled.for_each([&](auto, auto, T& value) { value *= alpha; });
-        const auto expected = [&](bool by_rows, std::int64_t gap) {
-          return dense<T>(scaled, by_rows, gap).values;
-        };
-
-        dense<T> in(b, by_rows, 2), out(m, n, by_rows, 3);
-        apply(storage::sm, a, std::tuple(trans, size(m), I(n)), alpha, how, in.data(), I(in.ld), out.data(),
-              I(out.ld));
-        ASSERT_TRUE(close(out.values, expected(by_rows, 3), 0));
-        apply(storage::sm, a, std::tuple(trans, size(m), I(n)), alpha, how, in.data(), I(in.ld), in.data(),
-              I(in.ld));
-        ASSERT_TRUE(close(in.values, expected(by_rows, 2), 0)) << "in place";
-        if (n > 1) continue;
-        dense<T> x(b, false, 0), y(m, 1, false, 0);
-        apply(storage::sv, a, std::tuple(trans, size(m)), alpha, how, x.data(), y.data());
-        ASSERT_TRUE(close(y.values, expected(false, 0), 0)) << "with a vector";
-        apply(storage::sv, a, std::tuple(trans, size(m)), alpha, how, x.data(), x.data());
-        ASSERT_TRUE(close(x.values, expected(false, 0), 0)) << "with a vector in place";
-      }
-    });
-  });
-}
 
 TEST(Solves, WithCsr) { check_solves<csr>(); }
 TEST(Solves, WithCsc) { check_solves<csc>(); }

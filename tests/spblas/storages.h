@@ -232,9 +232,11 @@ template <class Routine, class Storage, class... Sizes, class T, class... Operan
 void apply(Routine routine, const Storage& a, std::tuple<char, Sizes...> sizes, T alpha, const letters& how,
            Operands... operands) {
   const char descr[] = {how.type, how.triangle, how.diagonal, how.base};
-  std::apply(
-      [&](auto... all) { call(routine, all...); },
-      std::tuple_cat(sizes, a.block(), std::tuple(alpha, &descr[0]), a.arrays(), std::tuple(operands...)));
+  const auto with_sizes = [&](auto... front) {
+    std::apply([&](auto... arrays) { call(routine, front..., alpha, &descr[0], arrays..., operands...); },
+               a.arrays());
+  };
+  std::apply(with_sizes, std::tuple_cat(sizes, a.block()));
 }
 
 // Calls a routine that has its letters in front and no descriptor.
