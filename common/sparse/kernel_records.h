@@ -21,18 +21,26 @@ struct interpretation {
   constexpr bool gathers() const { return !transposes(op) && !is_symmetric(type); }
 };
 
+// What to ask of the transpose of a matrix, given by the same arrays, in place of `how`.
+constexpr interpretation on_transpose(const interpretation& how) {
+  return {ozr::on_transpose(how.op), how.type, !how.lower, how.unit};
+}
+
 // What is asked of the lines of a matrix. Of a CSC matrix they are the rows of its transpose.
 constexpr interpretation read_lines(storage_format format, operation op, const descriptor& how) {
-  const bool lower = how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
-  if (format == storage_format::csc) return {on_transpose(op), how.type, !lower, unit};
-  return {op, how.type, lower, unit};
+  const interpretation read = {op, how.type, how.fill == fill_mode::lower,
+                               how.diagonal == diagonal_kind::unit};
+  return format == storage_format::csc ? on_transpose(read) : read;
 }
 
 // out := alpha op(A) in + beta out, for dense matrices of `columns` columns. With beta 0 the output isn't
 // read. A matrix that gathers may be worked on in ranges; others take all lines at once.
-template <class T, class I>
+//
+// Those of the classic routines work on ranges of the columns. But for CSR and general products of BSR
+// matrices with a vector they want a beta of 1.
+template <class T, class I, class Matrix = operand<T, I>>
 struct dense_product {
-  operand<T, I> a = {};
+  Matrix a = {};
   interpretation how = {};
   bool by_rows = false;  // both dense matrices are row-major
   std::int64_t columns = 1;
@@ -49,15 +57,36 @@ struct dense_product {
 //
 // Of block types the diagonal blocks are solved with, too. Such a matrix can't be transposed, and needs room
 // for one block.
-template <class T, class I>
+template <class T, class I, class Matrix = operand<T, I>>
 struct dense_solve {
-  operand<T, I> a;
+  Matrix a;
   interpretation how;
   bool by_rows;
   T* y;
   std::int64_t ld_y;
   T* block = nullptr;
 };
+
+template <class T, class I>
+using csr_product = dense_product<T, I, csr_rows<T, I>>;
+template <class T, class I>
+using csr_solve = dense_solve<T, I, csr_rows<T, I>>;
+template <class T, class I>
+using bsr_product = dense_product<T, I, bsr_rows<T, I>>;
+template <class T, class I>
+using bsr_solve = dense_solve<T, I, bsr_rows<T, I>>;
+template <class T, class I>
+using entry_product = dense_product<T, I, entry_list<T, I>>;
+template <class T, class I>
+using entry_solve = dense_solve<T, I, entry_list<T, I>>;
+template <class T, class I>
+using diagonal_product = dense_product<T, I, diagonal_list<T, I>>;
+template <class T, class I>
+using diagonal_solve = dense_solve<T, I, diagonal_list<T, I>>;
+template <class T, class I>
+using skyline_product = dense_product<T, I, skyline<T, I>>;
+template <class T, class I>
+using skyline_solve = dense_solve<T, I, skyline<T, I>>;
 
 // The entries of one triangle of a matrix with sorted rows. Those of row r begin at first[r] + first_shift
 // and end before last[r] + last_shift.
@@ -257,6 +286,16 @@ struct product_around_dense {
 #define OZR_SPARSE_KERNELS(X, a...) \
   X(dense_product, a) \
   X(dense_solve, a) \
+  X(csr_product, a) \
+  X(csr_solve, a) \
+  X(bsr_product, a) \
+  X(bsr_solve, a) \
+  X(entry_product, a) \
+  X(entry_solve, a) \
+  X(diagonal_product, a) \
+  X(diagonal_solve, a) \
+  X(skyline_product, a) \
+  X(skyline_solve, a) \
   X(substitution, a) \
   X(group_update, a) \
   X(symmetric_sweep, a) \

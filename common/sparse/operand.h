@@ -45,4 +45,47 @@ struct operand : row_view<I> {
   }
 };
 
+// The same for the storages of the classic routines, in which the values of the first row come first,
+// whatever its start says.
+
+template <class T, class I>
+struct csr_rows {
+  std::int64_t rows, columns, base;
+  const T* values;
+  const I *col_index, *row_start, *row_end;
+};
+
+// Sizes count blocks. These are stored as dense operands are: by rows with base 0, by columns with base 1.
+template <class T, class I>
+struct bsr_rows : csr_rows<T, I> {
+  std::int64_t block_size;
+};
+
+// Entries in any order.
+template <class T, class I>
+struct entry_list {
+  std::int64_t rows, columns, base;
+  const T* values;
+  const I *row_index, *col_index;
+  std::int64_t count;
+};
+
+// Diagonals in any order: values[i + d * ld] is the element (i, i + distances[d]).
+template <class T, class I>
+struct diagonal_list {
+  std::int64_t rows, columns;
+  const T* values;
+  std::int64_t ld;
+  const I* distances;
+  std::int64_t count;
+};
+
+// One triangle: a lower one by rows, an upper one by columns, each from its first entry to the diagonal.
+template <class T, class I>
+struct skyline {
+  std::int64_t rows, columns;
+  const T* values;
+  const I* start;
+};
+
 }  // namespace ozr::sparse

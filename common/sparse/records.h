@@ -46,7 +46,8 @@ enum class matrix_type : std::int32_t {
   triangular = OZR_SPARSE_TRIANGULAR,
   diagonal = OZR_SPARSE_DIAGONAL,
   block_triangular = OZR_SPARSE_BLOCK_TRIANGULAR,
-  block_diagonal = OZR_SPARSE_BLOCK_DIAGONAL
+  block_diagonal = OZR_SPARSE_BLOCK_DIAGONAL,
+  antisymmetric  // stands in no interface of handles
 };
 enum class fill_mode : std::int32_t {
   lower = OZR_SPARSE_LOWER,

@@ -11,9 +11,10 @@ namespace {
 
 // A block is one element here. A block-diagonal matrix is read like a general one.
 constexpr spblas::matrix_case read_entries(const descriptor& how, bool zero_based) {
-  using enum structure;
-  constexpr structure types[] = {general, symmetric, hermitian, triangular, diagonal, triangular, general};
-  return {.type = types[static_cast<int>(how.type) - static_cast<int>(matrix_type::general)],
+  using enum matrix_type;
+  return {.type = how.type == block_triangular ? triangular
+                  : how.type == block_diagonal ? general
+                                               : how.type,
           .lower = how.fill == fill_mode::lower,
           .unit = how.diagonal == diagonal_kind::unit,
           .zero_based = zero_based};

@@ -43,7 +43,7 @@ status solve_entries(const coo_storage<I>& a, operation op, const descriptor& ho
   const T* const values = static_cast<const T*>(a.values);
   if (!values) return status::unsupported;
   const spblas::matrix_case of = {
-      .type = how.type == matrix_type::diagonal ? structure::diagonal : structure::triangular,
+      .type = how.type == matrix_type::diagonal ? matrix_type::diagonal : matrix_type::triangular,
       .lower = how.fill == fill_mode::lower,
       .unit = how.diagonal == diagonal_kind::unit,
       .zero_based = a.index_base == 0};

@@ -1,86 +1,32 @@
-// Products and solves with BSR matrices. Kernels add to an output that beta is applied to; only general
-// products with a vector apply it themselves. Where dense matrices are stored by columns, all but general
-// kernels take one at a time.
+// Products and solves with BSR matrices. General products with a vector apply beta as they go; all others add
+// to an output that it has been applied to.
 #include "src/spblas/bsr.h"
 
-#include "common/core/spblas.h"
 #include "ozr/spblas.h"
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::spblas {
 namespace {
 
+// Kernels multiply by a diagonal matrix as it is.
 template <class T, class I>
-struct bsr_matrix {
-  I m, lb;
-  const T* values;
-  const I* columns;
-  const I* start;
-  const I* end;
-
-  // Blocks count from the first row's start.
-  bsr_matrix rows_from(I row) const {
-    const std::int64_t skipped = start[row] - start[0];
-    return {m - row, lb, values + skipped * lb * lb, columns + skipped, start + row, end + row};
+void multiply(operation op, const matrix_case& of, sparse::bsr_product<T, I> p) {
+  if (of.type == matrix_type::diagonal) {
+    p.a.rows = p.a.columns = std::min(p.a.rows, p.a.columns);
+    if (transposes(op)) op = on_transpose(op);
   }
-};
-
-// C := C + alpha op(A) B, without a unit diagonal that is symmetric or Hermitian
-template <class T, class I>
-void add_by_kernel(operation op, const matrix_case& of, T alpha, const bsr_matrix<T, I>& a, I n, const T* b,
-                   I ldb, T* c, I ldc) {
-  using kernels = core::bsr<T, I>;
-  const auto [code, factor] = call_for(op, of, alpha);
-  const I plain = code.op == operation::plain, transposed = code.op == operation::transposed;
-  const I conjugated = conjugates(code.op) ? 2 : 0, selector = conjugated ? conjugated : plain;
-  const I lower = of.lower, stored = !of.unit, same_base = 0;
-  const auto multiply = [&](auto* const* kernel, auto... flags) {
-    kernel[of.zero_based](flags..., &a.m, &n, &a.lb, &factor, a.values, a.columns, a.start, a.end, b, &ldb, c,
-                          &ldc, &same_base);
-  };
-  switch (code.type) {
-    case structure::general:
-      return multiply(kernels::general, &selector);
-    case structure::triangular:
-      return multiply(kernels::triangular, &plain, &lower, &stored);
-    case structure::symmetric:
-      return multiply(kernels::symmetric, &conjugated, &lower, &stored);
-    case structure::antisymmetric:
-      return multiply(kernels::antisymmetric, &lower);
-    case structure::diagonal:
-      return multiply(kernels::diagonal, &stored);
-    case structure::hermitian:
-      if constexpr (is_complex<T>) multiply(kernels::hermitian, &transposed, &lower, &stored);
-  }
+  p.how = read(op, of);
+  core::run(p, 0, p.columns);
 }
 
-// C := C + alpha op(A) B, with k block columns in A
 template <class T, class I>
-void add_product(operation op, const matrix_case& of, T alpha, bsr_matrix<T, I> a, I k, I n, const T* b,
-                 I ldb, T* c, I ldc) {
-  const std::int64_t square = std::int64_t{std::min(a.m, k)} * a.lb, row_step = of.zero_based ? ldb : 1;
-  if (of.unit && of.type == structure::triangular && a.m > k) {
-    // Ones only stand where there are columns. Blocks further down are all below the diagonal.
-    if (of.lower) {
-      const bool scatters = transposes(op);
-      add_product(op, {.zero_based = of.zero_based}, alpha, a.rows_from(k), k, n,
-                  b + (scatters ? square * row_step : 0), ldb,
-                  c + (scatters ? 0 : square * (of.zero_based ? ldc : 1)), ldc);
-    }
-    a.m = k;
-  }
-  if (of.type == structure::diagonal) a.m = std::min(a.m, k);  // no kernel transposes it
-  if (!of.is_identity()) {
-    if (of.zero_based || of.type == structure::general) {
-      add_by_kernel(op, of, alpha, a, n, b, ldb, c, ldc);
-    } else {
-      for (std::int64_t j = 0; j < n; ++j)
-        add_by_kernel(op, of, alpha, a, I(1), b + j * ldb, I(1), c + j * ldc, I(1));
-    }
-  }
-  if (of.has_ones() && of.type != structure::triangular)
-    add_scaled(matrix_lines(c, square, n, ldc, of.zero_based), alpha,
-               matrix_lines(b, square, n, ldb, of.zero_based));
+void solve(operation op, I m, I n, I lb, const matrix_case& of, const T* values, const I* columns,
+           const I* start, const I* end, T* c, I ldc) {
+  if (of.is_identity()) return;
+  core::run(
+      sparse::bsr_solve<T, I>{
+          {{m, m, !of.zero_based, values, columns, start, end}, lb}, read(op, of), of.zero_based, c, ldc},
+      0, n);
 }
 
 }  // namespace
@@ -88,18 +34,15 @@ void add_product(operation op, const matrix_case& of, T alpha, bsr_matrix<T, I> 
 template <class T, class I>
 void bsr_mv(operation op, I m, I k, I lb, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* x, T beta, T* y) {
-  using kernels = core::bsr<T, I>;
   if (m == 0 || k == 0) return;
-  const I first = 1;
-  if (op == operation::plain && of.type == structure::general)
-    return kernels::general_mv[of.zero_based](&first, &m, &m, &lb, &alpha, values, columns, start, end, x,
-                                              &beta, y);
-  scale(vector_lines(y, std::int64_t{transposes(op) ? k : m} * lb), beta);
-  if (op == operation::plain && of.type == structure::symmetric && !of.unit) {
-    const auto& kernel = of.lower ? kernels::lower_mv : kernels::upper_mv;
-    return kernel[of.zero_based](&first, &m, &m, &lb, &alpha, values, columns, start, end, x, y);
-  }
-  add_product(op, of, alpha, {m, lb, values, columns, start, end}, k, I(1), x, I(1), y, I(1));
+  const bool applies_beta = op == operation::plain && of.type == matrix_type::general;
+  if (!applies_beta) scale(vector_lines(y, std::int64_t{transposes(op) ? k : m} * lb), beta);
+  multiply<T, I>(op, of,
+                 {.a = {{m, k, !of.zero_based, values, columns, start, end}, lb},
+                  .alpha = alpha,
+                  .in = x,
+                  .beta = applies_beta ? beta : T(1),
+                  .out = y});
 }
 
 template <class T, class I>
@@ -107,33 +50,17 @@ void bsr_mm(operation op, I m, I n, I k, I lb, T alpha, matrix_case of, const T*
             const I* start, const I* end, const T* b, I ldb, T beta, T* c, I ldc) {
   if (m == 0 || k == 0 || n == 0 || lb == 0) return;
   scale(matrix_lines(c, std::int64_t{transposes(op) ? k : m} * lb, n, ldc, of.zero_based), beta);
-  add_product(op, of, alpha, {m, lb, values, columns, start, end}, k, n, b, ldb, c, ldc);
+  multiply<T, I>(op, of,
+                 {.a = {{m, k, !of.zero_based, values, columns, start, end}, lb},
+                  .by_rows = of.zero_based,
+                  .columns = n,
+                  .alpha = alpha,
+                  .in = b,
+                  .ld_in = ldb,
+                  .beta = T(1),
+                  .out = c,
+                  .ld_out = ldc});
 }
-
-namespace {
-
-// C := inv(op(A)) C. The kernel for a transposed solve reads
-// A as its transpose, and is told the triangle of that.
-template <class T, class I>
-void solve(operation op, const matrix_case& of, const bsr_matrix<T, I>& a, I n, T* c, I ldc) {
-  using kernels = core::bsr<T, I>;
-  const I same_base = 0, one = 1, stored = !of.unit;
-  const bool plain = op == operation::plain;
-  if (of.type != structure::diagonal) {
-    const I lower = of.lower == plain;
-    const auto& kernel = plain ? kernels::solve : kernels::solve_transposed;
-    kernel[of.zero_based](&lower, &stored, &a.m, &n, &a.lb, a.values, a.columns, a.start, a.end, c, &ldc,
-                          &same_base);
-  } else if (of.zero_based) {
-    kernels::divide[true](&a.m, &n, &a.lb, a.values, a.columns, a.start, a.end, c, &ldc, &same_base);
-  } else {
-    for (std::int64_t j = 0; j < n; ++j)
-      kernels::divide[false](&a.m, &one, &a.lb, a.values, a.columns, a.start, a.end, c + j * ldc, &one,
-                             &same_base);
-  }
-}
-
-}  // namespace
 
 template <class T, class I>
 void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, const I* columns,
@@ -142,7 +69,7 @@ void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, c
   const dense_lines<T> out = vector_lines(y, std::int64_t{m} * lb);
   if (alpha == T(0)) return scale(out, alpha);
   load_scaled(out, alpha, vector_lines(x, out.length));
-  if (!of.is_identity()) solve(op, of, {m, lb, values, columns, start, end}, I(1), y, I(1));
+  solve(op, m, I(1), lb, of, values, columns, start, end, y, I(1));
 }
 
 template <class T, class I>
@@ -152,7 +79,7 @@ void bsr_sm(operation op, I m, I n, I lb, T alpha, matrix_case of, const T* valu
   const std::int64_t rows = std::int64_t{m} * lb;
   load_scaled(matrix_lines(c, rows, n, ldc, of.zero_based), alpha,
               matrix_lines(b, rows, n, ldb, of.zero_based));
-  if (!of.is_identity()) solve(op, of, {m, lb, values, columns, start, end}, n, c, ldc);
+  solve(op, m, n, lb, of, values, columns, start, end, c, ldc);
 }
 
 }  // namespace ozr::spblas

@@ -1,5 +1,4 @@
-// Products of CSR and CSC matrices: one kernel does everything, beta included. A type that no letter names
-// leaves the output as it is, even for beta 0.
+// Products of CSR and CSC matrices. A type that no letter names leaves the output as it is, even for beta 0.
 #include "ozr/spblas.h"
 #include "src/spblas/csr.h"
 #include "src/spblas/dense_lines.h"
@@ -7,13 +6,20 @@
 namespace ozr::spblas {
 namespace {
 
-// Kernels never transpose a diagonal matrix, and so would give the output the wrong length when A isn't
-// square. They get the square part of it; the rest of the output only needs beta.
+// Kernels multiply by a diagonal matrix as it is. They get its square part, and the rest of the output only
+// needs beta.
 template <class T, class I>
-void keep_square_part(operation op, const matrix_case& of, I& m, I& k, const dense_lines<T>& rest, T beta) {
-  if (of.type != structure::diagonal || !transposes(op)) return;
-  scale(rest, beta);
-  m = k = std::min(m, k);
+void multiply(operation op, const matrix_case& of, sparse::csr_product<T, I> p) {
+  if (!of.is_known) return;
+  auto& [rows, columns, base, values, index, start, end] = p.a;
+  if (of.type == matrix_type::diagonal && transposes(op)) {
+    T* const rest = p.out + rows * (p.by_rows ? p.ld_out : 1);
+    scale(matrix_lines(rest, columns - rows, p.columns, p.ld_out, p.by_rows), p.beta);
+    rows = columns = std::min(rows, columns);
+    op = on_transpose(op);
+  }
+  p.how = read(op, of);
+  core::run(p, 0, p.columns);
 }
 
 }  // namespace
@@ -21,10 +27,12 @@ void keep_square_part(operation op, const matrix_case& of, I& m, I& k, const den
 template <class T, class I>
 void csr_mv(operation op, I m, I k, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* x, T beta, T* y) {
-  if (!of.is_known) return;
-  keep_square_part(op, of, m, k, vector_lines(y + m, k - m), beta);
-  const auto [code, factor] = call_for(op, of, alpha);
-  core::csr_mv_kernel<T, I>(code)(&m, &k, &factor, values, columns, start, end, x, y, &beta);
+  multiply<T, I>(op, of,
+                 {.a = {m, k, !of.zero_based, values, columns, start, end},
+                  .alpha = alpha,
+                  .in = x,
+                  .beta = beta,
+                  .out = y});
 }
 
 template <class T, class I>
@@ -36,11 +44,16 @@ void csc_mv(operation op, I m, I k, T alpha, matrix_case of, const T* values, co
 template <class T, class I>
 void csr_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* b, I ldb, T beta, T* c, I ldc) {
-  if (!of.is_known) return;
-  T* rest = c + std::int64_t{m} * (of.zero_based ? ldc : 1);
-  keep_square_part(op, of, m, k, matrix_lines(rest, k - m, n, ldc, of.zero_based), beta);
-  const auto [code, factor] = call_for(op, of, alpha);
-  core::csr_mm_kernel<T, I>(code)(&m, &n, &k, &factor, values, columns, start, end, b, &ldb, c, &ldc, &beta);
+  multiply<T, I>(op, of,
+                 {.a = {m, k, !of.zero_based, values, columns, start, end},
+                  .by_rows = of.zero_based,
+                  .columns = n,
+                  .alpha = alpha,
+                  .in = b,
+                  .ld_in = ldb,
+                  .beta = beta,
+                  .out = c,
+                  .ld_out = ldc});
 }
 
 template <class T, class I>

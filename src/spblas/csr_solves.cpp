@@ -1,6 +1,5 @@
-// Solves with triangular and diagonal matrices in CSR and CSC. The output takes
-// the right-hand sides, multiplied by alpha, and they are solved there. Only
-// the diagonal kernels apply alpha themselves; the identity needs none.
+// Solves with triangular and diagonal matrices in CSR and CSC. The output takes the right-hand sides,
+// multiplied by alpha, and they are solved there.
 #include "ozr/spblas.h"
 #include "src/spblas/csr.h"
 #include "src/spblas/dense_lines.h"
@@ -10,11 +9,7 @@ namespace ozr::spblas {
 template <class T, class I>
 void csr_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I* columns, const I* start,
             const I* end, const T* x, T* y) {
-  const bool divides = of.type == structure::diagonal && !of.unit;
-  load_scaled(vector_lines(y, m), divides ? T(1) : alpha, vector_lines(x, m));
-  if (of.is_identity()) return;
-  const kernel_code code = call_for(op, of, alpha).code;
-  core::csr_sv_kernel<T, I>(code)(&m, &alpha, values, columns, start, end, y);
+  csr_sm(op, m, I(1), alpha, of, values, columns, start, end, x, I(1), y, I(1));
 }
 
 template <class T, class I>
@@ -26,13 +21,12 @@ void csc_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I
 template <class T, class I>
 void csr_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* b, I ldb, T* c, I ldc) {
-  const bool divides = of.type == structure::diagonal && !of.unit;
-  load_scaled(matrix_lines(c, m, n, ldc, of.zero_based), divides ? T(1) : alpha,
-              matrix_lines(b, m, n, ldb, of.zero_based));
+  load_scaled(matrix_lines(c, m, n, ldc, of.zero_based), alpha, matrix_lines(b, m, n, ldb, of.zero_based));
   if (of.is_identity()) return;
-  const I other_base = 0;
-  const kernel_code code = call_for(op, of, alpha).code;
-  core::csr_sm_kernel<T, I>(code)(&m, &n, &alpha, values, columns, start, end, c, &ldc, &other_base);
+  core::run(
+      sparse::csr_solve<T, I>{
+          {m, m, !of.zero_based, values, columns, start, end}, read(op, of), of.zero_based, c, ldc},
+      0, n);
 }
 
 template <class T, class I>

@@ -4,22 +4,21 @@
 
 #include <string_view>
 
+#include "common/core/sparse_kernels.h"
 #include "common/options.h"
-#include "src/spblas/spblas_kernels.h"
 
 namespace ozr::spblas {
 
+using sparse::matrix_type;
+
 struct matrix_case {
-  structure type = structure::general;
+  matrix_type type = matrix_type::general;
   bool lower = false;
   bool unit = false;
   bool zero_based = false;  // dense operands are then stored by rows, else by columns
   bool is_known = true;     // no letter named the type: products leave the sparse matrix out
 
-  constexpr bool has_ones() const {  // on the diagonal
-    return unit && type != structure::general && type != structure::antisymmetric;
-  }
-  constexpr bool is_identity() const { return type == structure::diagonal && unit; }
+  constexpr bool is_identity() const { return type == matrix_type::diagonal && unit; }
 };
 
 // The transpose of such a matrix, given by the same arrays.
@@ -28,20 +27,14 @@ constexpr matrix_case on_transpose(matrix_case of) {
   return of;
 }
 
-// The kernel for op(A), and alpha as that kernel needs it.
-template <class T>
-struct kernel_call {
-  kernel_code code;
-  T alpha;
-};
-template <class T>
-constexpr kernel_call<T> call_for(operation op, const matrix_case& of, T alpha) {
-  const kernel_request ask = request_kernel<T>(op, of.type, of.unit);
-  return {{ask.op, ask.type, of.lower, of.unit, of.zero_based, of.zero_based}, ask.negated ? -alpha : alpha};
+// How kernels read op(A).
+constexpr sparse::interpretation read(operation op, const matrix_case& of) {
+  return {op, of.type, of.lower, of.unit};
 }
 
-// The letters of the types, in the order of `structure`.
-inline constexpr std::string_view type_letters = "GSHTAD";
+// The letters of the types, in the order of `matrix_type`. Those of whole blocks have none.
+inline constexpr std::string_view type_letters = "GSHTD--A";
+constexpr int first_type = static_cast<int>(matrix_type::general);
 
 // Which letters of a descriptor count, and what every other letter means. Callers rely on the differences
 // between formats, and between products and solves.
@@ -58,36 +51,38 @@ struct letter_rules {
 
 inline constexpr letter_rules csr_products, coo_products;
 inline constexpr letter_rules csr_solves{
-    .types = "T", .otherwise = {.type = structure::diagonal}, .otherwise_described = true};
+    .types = "T", .otherwise = {.type = matrix_type::diagonal}, .otherwise_described = true};
 inline constexpr letter_rules coo_solves = csr_solves;
 
 // Sums and products of two matrices take general ones, and have no descriptor.
 inline constexpr letter_rules csr_sums{.conjugated_by_others = ""};
 
 inline constexpr letter_rules dia_products{.has_base = false};
-inline constexpr letter_rules dia_solves{
-    .types = "T", .otherwise = {.type = structure::diagonal}, .otherwise_described = true, .has_base = false};
+inline constexpr letter_rules dia_solves{.types = "T",
+                                         .otherwise = {.type = matrix_type::diagonal},
+                                         .otherwise_described = true,
+                                         .has_base = false};
 
 inline constexpr letter_rules skyline_products{.types = "SHTAD",
-                                               .otherwise = {.type = structure::diagonal, .unit = true},
+                                               .otherwise = {.type = matrix_type::diagonal, .unit = true},
                                                .diagonal = 'U',
                                                .has_base = false,
                                                .conjugated_by_c = "",
                                                .conjugated_by_others = ""};
 inline constexpr letter_rules skyline_solves{.types = "D",
-                                             .otherwise = {.type = structure::triangular},
+                                             .otherwise = {.type = matrix_type::triangular},
                                              .otherwise_described = true,
                                              .has_base = false,
                                              .conjugated_by_c = "",
                                              .conjugated_by_others = ""};
 
-inline constexpr letter_rules bsr_products{.otherwise = {.type = structure::symmetric, .lower = true},
+inline constexpr letter_rules bsr_products{.otherwise = {.type = matrix_type::symmetric, .lower = true},
                                            .triangle = 'U',
                                            .diagonal = 'U',
                                            .conjugated_by_c = "GSH",
                                            .conjugated_by_others = "H"};
 inline constexpr letter_rules bsr_solves{.types = "D",
-                                         .otherwise = {.type = structure::triangular},
+                                         .otherwise = {.type = matrix_type::triangular},
                                          .otherwise_described = true,
                                          .conjugated_by_c = "",
                                          .conjugated_by_others = ""};
@@ -96,7 +91,7 @@ constexpr matrix_case parse_matrix(const letter_rules& rules, const char* letter
   const char type = static_cast<char>(letters[0] & ~0x20);
   const bool is_told_apart = rules.types.find(type) != std::string_view::npos;
   matrix_case matrix = rules.otherwise;
-  if (is_told_apart) matrix = {static_cast<structure>(type_letters.find(type))};
+  if (is_told_apart) matrix = {matrix_type(first_type + type_letters.find(type))};
   if (is_told_apart || rules.otherwise_described) {
     matrix.lower = is_letter(letters[1], rules.triangle) == (rules.triangle == 'L');
     matrix.unit = is_letter(letters[2], rules.diagonal) == (rules.diagonal == 'U');
@@ -108,7 +103,7 @@ constexpr matrix_case parse_matrix(const letter_rules& rules, const char* letter
 constexpr operation parse_operation(const letter_rules& rules, const char* letters, char trans) {
   if (is_letter(trans, 'N')) return operation::plain;
   if (is_letter(trans, 'T')) return operation::transposed;
-  const char type = type_letters[static_cast<int>(parse_matrix(rules, letters).type)];
+  const char type = type_letters[static_cast<int>(parse_matrix(rules, letters).type) - first_type];
   const auto& conjugated = is_letter(trans, 'C') ? rules.conjugated_by_c : rules.conjugated_by_others;
   return conjugated.find(type) == std::string_view::npos ? operation::transposed : operation::conj_transposed;
 }

@@ -1,7 +1,5 @@
-// Products and solves with skyline matrices, one column after the other. A
-// lower triangle is stored by rows, an upper one by columns, each up to the
-// diagonal; the first pointer tells the index base. Nothing is ever conjugated.
-#include "common/core/spblas.h"
+// Products and solves with skyline matrices. The first pointer tells the index base, and nothing is ever
+// conjugated.
 #include "ozr/spblas.h"
 #include "src/spblas/dense_lines.h"
 #include "src/spblas/matrix_case.h"
@@ -10,66 +8,51 @@ namespace ozr::spblas {
 namespace {
 
 template <class T, class I>
-struct skyline_matrix {
-  const T* values;
-  const I* start;
-
-  T diagonal(std::int64_t i) const { return values[start[i + 1] - start[0] - 1]; }
-};
-
-// y := y + alpha op(A) x, without a unit diagonal. Kernels are told the lengths of x and y: segments may
-// reach beyond a matrix that isn't square.
-template <class T, class I>
-void add_product(operation op, I m, I k, T alpha, const matrix_case& of, const skyline_matrix<T, I>& a,
-                 const T* x, T* y) {
-  using kernels = core::skyline<T, I>;
-  const I plain = op == operation::plain, lower = of.lower, stored = !of.unit, one = 1;
-  const I segments = of.lower ? m : k, x_length = plain ? k : m, y_length = plain ? m : k;
-  switch (of.type) {
-    case structure::triangular:
-      return kernels::triangular(&plain, &one, &segments, &one, &lower, &stored, &alpha, a.values, a.start, x,
-                                 &x_length, y, &y_length);
-    case structure::antisymmetric:
-      return kernels::antisymmetric(&plain, &one, &segments, &one, &lower, &alpha, a.values, a.start, x,
-                                    &x_length, y, &y_length);
-    case structure::diagonal:
-      for (I i = 0; !of.unit && i < std::min(m, k); ++i) y[i] += a.diagonal(i) * alpha * x[i];
-      return;
-    default:  // Hermitian ones are taken for symmetric
-      return kernels::symmetric(&one, &segments, &one, &stored, &alpha, a.values, a.start, x, &x_length, y,
-                                &y_length);
-  }
+T diagonal(const sparse::skyline<T, I>& a, std::int64_t i) {
+  return a.values[a.start[i + 1] - a.start[0] - 1];
 }
 
 template <class T, class I>
-void skyline_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const skyline_matrix<T, I>& a,
-                const T* b, I ldb, T beta, T* c, I ldc) {
-  if (m == 0 || k == 0 || n == 0) return;
-  scale(matrix_lines(c, op == operation::plain ? m : k, n, ldc, false), beta);
+void skyline_mm(operation op, const sparse::skyline<T, I>& a, I n, T alpha, matrix_case of, const T* b, I ldb,
+                T beta, T* c, I ldc) {
+  if (a.rows == 0 || a.columns == 0 || n == 0) return;
+  scale(matrix_lines(c, op == operation::plain ? a.rows : a.columns, n, ldc, false), beta);
   if (alpha == T(0)) return;
-  for (std::int64_t j = 0; j < n; ++j) add_product(op, m, k, alpha, of, a, b + j * ldb, c + j * ldc);
-  const I ones = of.has_ones() ? std::min(m, k) : 0;
-  add_scaled(matrix_lines(c, ones, n, ldc, false), alpha, matrix_lines(b, ones, n, ldb, false));
+  if (of.type == matrix_type::diagonal && !of.unit) {
+    for (std::int64_t j = 0; j < n; ++j)
+      for (std::int64_t i = 0; i < std::min(a.rows, a.columns); ++i)
+        c[i + j * ldc] += diagonal(a, i) * alpha * b[i + j * ldb];
+    return;
+  }
+  if (of.type == matrix_type::hermitian) of.type = matrix_type::symmetric;
+  core::run(sparse::skyline_product<T, I>{.a = a,
+                                          .how = read(op, of),
+                                          .columns = n,
+                                          .alpha = alpha,
+                                          .in = b,
+                                          .ld_in = ldb,
+                                          .beta = T(1),
+                                          .out = c,
+                                          .ld_out = ldc},
+            0, n);
 }
 
 // Several real right-hand sides are multiplied by reciprocals,
 // which may differ in the last bit from a division.
 template <class T, class I>
-void skyline_sm(operation op, I m, I n, T alpha, matrix_case of, const skyline_matrix<T, I>& a, const T* b,
-                I ldb, T* c, I ldc, bool by_reciprocals) {
-  if (m == 0 || n == 0) return;
-  const dense_lines<T> out = matrix_lines(c, m, n, ldc, false);
+void skyline_sm(operation op, const sparse::skyline<T, I>& a, I n, T alpha, matrix_case of, const T* b, I ldb,
+                T* c, I ldc, bool by_reciprocals) {
+  if (a.rows == 0 || n == 0) return;
+  const dense_lines<T> out = matrix_lines(c, a.rows, n, ldc, false);
   if (alpha == T(0)) return scale(out, alpha);
-  load_scaled(out, alpha, matrix_lines(b, m, n, ldb, false));
-  const I plain = op == operation::plain, lower = of.lower, stored = !of.unit, one = 1;
-  for (std::int64_t j = 0; j < n && !of.is_identity(); ++j) {
-    T* column = out.line(j);
-    if (of.type != structure::diagonal) {
-      core::skyline<T, I>::solve(&plain, &one, &lower, &stored, &m, a.values, a.start, column);
-    } else {
-      for (I i = 0; i < m; ++i)
-        column[i] = by_reciprocals ? T(1) / a.diagonal(i) * column[i] : column[i] / a.diagonal(i);
-    }
+  load_scaled(out, alpha, matrix_lines(b, a.rows, n, ldb, false));
+  if (of.is_identity()) return;
+  if (of.type != matrix_type::diagonal)
+    return core::run(sparse::skyline_solve<T, I>{a, read(op, of), false, c, ldc}, 0, n);
+  for (std::int64_t j = 0; j < n; ++j) {
+    T* const column = out.line(j);
+    for (std::int64_t i = 0; i < a.rows; ++i)
+      column[i] = by_reciprocals ? T(1) / diagonal(a, i) * column[i] : column[i] / diagonal(a, i);
   }
 }
 
@@ -83,9 +66,8 @@ using namespace ozr::spblas;
   void ozr_spblas_##w##ozr_##p##skymm(const char* trans, const I* m, const I* n, const I* k, const T* alpha, \
                                       const char* descr, OZR_SKYLINE(T, I), const T* b, const I* ldb,        \
                                       const T* beta, T* c, const I* ldc) {                                   \
-    skyline_mm(parse_operation(skyline_products, descr, *trans), *m, *n, *k, *alpha,                         \
-               parse_matrix(skyline_products, descr), skyline_matrix<T, I>{values, start}, b, *ldb, *beta,   \
-               c, *ldc);                                                                                     \
+    skyline_mm(parse_operation(skyline_products, descr, *trans), {*m, *k, values, start}, *n, *alpha,        \
+               parse_matrix(skyline_products, descr), b, *ldb, *beta, c, *ldc);                              \
   }                                                                                                          \
   void ozr_spblas_##w##ozr_##p##skymv(const char* trans, const I* m, const I* k, const T* alpha,             \
                                       const char* descr, OZR_SKYLINE(T, I), const T* x, const T* beta,       \
@@ -96,14 +78,12 @@ using namespace ozr::spblas;
   void ozr_spblas_##w##ozr_##p##skysm(const char* trans, const I* m, const I* n, const T* alpha,             \
                                       const char* descr, OZR_SKYLINE(T, I), const T* b, const I* ldb, T* c,  \
                                       const I* ldc) {                                                        \
-    skyline_sm(parse_operation(skyline_solves, descr, *trans), *m, *n, *alpha,                               \
-               parse_matrix(skyline_solves, descr), skyline_matrix<T, I>{values, start}, b, *ldb, c, *ldc,   \
-               true);                                                                                        \
+    skyline_sm(parse_operation(skyline_solves, descr, *trans), {*m, *m, values, start}, *n, *alpha,          \
+               parse_matrix(skyline_solves, descr), b, *ldb, c, *ldc, true);                                 \
   }                                                                                                          \
   void ozr_spblas_##w##ozr_##p##skysv(const char* trans, const I* m, const T* alpha, const char* descr,      \
                                       OZR_SKYLINE(T, I), const T* x, T* y) {                                 \
-    skyline_sm(parse_operation(skyline_solves, descr, *trans), *m, I(1), *alpha,                             \
-               parse_matrix(skyline_solves, descr), skyline_matrix<T, I>{values, start}, x, *m, y, *m,       \
-               ozr::is_complex<T>);                                                                          \
+    skyline_sm(parse_operation(skyline_solves, descr, *trans), {*m, *m, values, start}, I(1), *alpha,        \
+               parse_matrix(skyline_solves, descr), x, *m, y, *m, ozr::is_complex<T>);                       \
   }
 OZR_FOR_ALL_WIDTHS(OZR_EXPORTS)

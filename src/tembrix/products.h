@@ -23,9 +23,10 @@ struct solver_matrix {
   // `op`: 0 A, 2 its conjugate transpose, any other its transpose. Columns of x and y follow each other.
   void multiply(std::int64_t op, Int columns, const T* x, T* y, bool as_several = false) const {
     const bool general = type % 2 != 0, hermitian = is_complex<T> && (type == 4 || type == -4);
-    const spblas::matrix_case of{.type = general     ? structure::general
-                                         : hermitian ? structure::hermitian
-                                                     : structure::symmetric,
+    using sparse::matrix_type;
+    const spblas::matrix_case of{.type = general     ? matrix_type::general
+                                         : hermitian ? matrix_type::hermitian
+                                                     : matrix_type::symmetric,
                                  .zero_based = ia[0] == 0};
     operation how = op == 0                    ? operation::plain
                     : op == 2 && is_complex<T> ? operation::conj_transposed

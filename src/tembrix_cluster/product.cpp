@@ -16,6 +16,7 @@
 namespace ozr::tembrix {
 namespace {
 
+using sparse::matrix_type;
 using std::int64_t;
 
 constexpr int columns_tag = 22;
@@ -23,21 +24,21 @@ constexpr int columns_tag = 22;
 template <class T, class Int>
 struct matrix {
   Int n;
-  structure type;
+  matrix_type type;
   const Int *row_start, *col_index;
   const T* values;
 };
 
 template <class T>
-structure structure_of(int64_t type) {
-  if (type % 2 != 0) return structure::general;
-  return is_complex<T> && type != 6 ? structure::hermitian : structure::symmetric;
+matrix_type type_of(int64_t type) {
+  if (type % 2 != 0) return matrix_type::general;
+  return is_complex<T> && type != 6 ? matrix_type::hermitian : matrix_type::symmetric;
 }
 
 // y = what these rows of the upper triangle, and their mirror images, add to A x.
 template <class T, class Int>
 void multiply_both_ways(const matrix<T, Int>& a, range rows, const T* x, T* y) {
-  const int sign = a.type == structure::hermitian ? -1 : 1;
+  const int sign = a.type == matrix_type::hermitian ? -1 : 1;
   std::fill_n(y, a.n, T{});
   for (int64_t i = rows.begin; i < rows.end; ++i) {
     T sum{};
@@ -57,7 +58,7 @@ bool multiply_by_rows(const communicator& ranks, const matrix<T, Int>& a, T* x, 
   split_rows(a.n, a.row_start, ranks.size(), bounds.data());
   const range rows{bounds[ranks.rank()], bounds[ranks.rank() + 1]};
   ranks.broadcast(x, a.n);
-  if (a.type != structure::general) {
+  if (a.type != matrix_type::general) {
     multiply_both_ways(a, rows, x, y);
     ranks.sum_to(0, y, a.n);
     return true;
@@ -103,7 +104,7 @@ void multiply_by_columns(const communicator& ranks, const matrix<T, Int>& a, int
 template <class T, class Int>
 bool multiply_together(const communicator& ranks, int64_t n, int64_t type, const Int* row_start,
                        const Int* col_index, const T* values, int64_t columns, T* x, T* y) {
-  const matrix<T, Int> a{static_cast<Int>(n), structure_of<T>(type), row_start, col_index, values};
+  const matrix<T, Int> a{static_cast<Int>(n), type_of<T>(type), row_start, col_index, values};
   if (columns == 1) return multiply_by_rows(ranks, a, x, y);
   multiply_by_columns(ranks, a, columns, x, y);
   return true;

@@ -2,8 +2,6 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
-#include "common/core/spblas.h"
-#include "src/spblas/spblas_kernels.h"
 #include "tests/spblas/storages.h"
 #include "tests/support/failures.h"
 
@@ -172,37 +170,6 @@ TEST(Limits, NumbersThatArentOrdinary) {
   check.operator()<csr>();
   check.operator()<coo>();
   check.operator()<dia>();
-}
-
-// What handles ask for besides: products in every pairing of index base and layout, and solves whose indices
-// count from the other base than their layout suggests.
-TEST(Kernels, InPairingsThatOnlyHandlesUse) {
-  for_all_kinds([]<class T, class I>() {
-    const I m = 12, n = 3;
-    const auto from = random_entries<T>(m, m, 1, true);
-    const T one = 1, zero = 0;
-    for (const char base : {'F', 'C'}) {
-      const letters how{'T', 'L', 'N', base};
-      const csr<T, I> a(from, m, m, how);
-      const bool zero_based = base == 'C', by_rows = !zero_based;
-      const auto& [values, columns, start, end] = a.arrays();
-      const matrix<T> b = whole_matrix<T>(m, n, 2);
-      matrix<T> c(m, n);
-      add_product(one, model(from, m, m, how), b, zero, c);
-      dense<T> in(b, by_rows, 2), out(m, n, by_rows, 3);
-      const I ldb = in.ld, ldc = out.ld, other_base = 1;
-      const auto code = [&](bool zero_based) {
-        return ozr::kernel_code{
-            ozr::operation::plain, ozr::structure::triangular, true, false, zero_based, by_rows};
-      };
-      ozr::core::csr_mm_kernel<T, I>(code(zero_based))(&m, &n, &m, &one, values, columns, start, end,
-                                                       in.data(), &ldb, out.data(), &ldc, &zero);
-      EXPECT_TRUE(close(out.values, dense<T>(c, by_rows, 3).values, 0));
-      ozr::core::csr_sm_kernel<T, I>(code(by_rows))(&m, &n, &one, values, columns, start, end, out.data(),
-                                                    &ldc, &other_base);
-      EXPECT_TRUE(close(out.values, dense<T>(b, by_rows, 3).values, 0));
-    }
-  });
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 namespace ozr_core {
 
 using ozr::sparse::dense_product;
-using ozr::sparse::interpretation;
 using ozr::sparse::matrix_type;
 using ozr::sparse::operand;
 
@@ -84,31 +83,6 @@ struct chosen_block_rows {
   }
 };
 
-constexpr spblas::request request_of(const interpretation& how, bool by_rows, bool whole_blocks) {
-  using enum matrix_type;
-  const bool conjugated = conjugates(how.op), transposed = transposes(how.op);
-  const bool mirrored = how.type == symmetric || how.type == hermitian;
-  const bool one_triangle =
-      mirrored || how.type == triangular || (how.type == block_triangular && !whole_blocks);
-  const bool one_diagonal = how.type == diagonal || (how.type == block_diagonal && !whole_blocks);
-  const bool unit = how.type != general && how.unit;
-  return {
-      .zero_based = false,
-      .by_rows = by_rows,
-      .lower = !one_triangle || how.lower,
-      .upper = !one_triangle || !how.lower,
-      .off_diagonal = !one_diagonal,
-      .on_diagonal = !unit || whole_blocks,
-      .unit = unit,
-      // The transpose of a Hermitian matrix is its conjugate.
-      .conjugated = how.type == hermitian ? conjugated != transposed : conjugated,
-      .transposed = transposed && !mirrored,
-      .mirrored = mirrored,
-      .mirror_conjugated = how.type == hermitian,
-      .mirror_negated = false,
-  };
-}
-
 // out := alpha A in + beta out for vectors and blocks of N by N elements. Their products are added up side by
 // side, and joined to elements of the output when the block row ends: that suits both layouts.
 template <int N, class T, class I>
@@ -167,7 +141,7 @@ void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   if (multiply_by_size(p, begin, end)) return;
   const int64_t n = p.a.block_size, rows = p.a.lines * n, columns = p.a.width * n;
   const bool whole_blocks = n > 1 && is_block_type(p.how.type);
-  const spblas::request ask = request_of(p.how, p.by_rows, whole_blocks);
+  const spblas::request ask = spblas::request_of(p.how, p.by_rows, whole_blocks);
   const auto run = [&](const auto& matrix, int64_t width, int64_t output_rows, spblas::range range) {
     const spblas::product product{ask,  matrix,  output_rows, width, p.alpha,
                                   p.in, p.ld_in, p.beta,      p.out, p.ld_out};

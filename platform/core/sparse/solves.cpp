@@ -68,7 +68,7 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
     for (int64_t column = begin; column < end; ++column) solve_blocks(s, column);
     return;
   }
-  const spblas::request ask = request_of(s.how, s.by_rows, false);
+  const spblas::request ask = spblas::request_of(s.how, s.by_rows);
   const int64_t order = s.a.lines * s.a.block_size;
   const auto run = [&](const auto& matrix) {
     spblas::solve(spblas::triangular_system{ask, matrix, order, s.y, s.ld_y}, {begin, end});

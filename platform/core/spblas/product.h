@@ -120,6 +120,15 @@ void multiply_long_rows(const product<Matrix, T>& p, range rows, range columns) 
   }
 }
 
+template <class Matrix, class T>
+void add_unit_diagonal(const product<Matrix, T>& p, range rows, range columns) {
+  if (!p.ask.unit || p.alpha == T(0)) return;
+  rows.end = std::min(rows.end, p.columns);
+  for_each_element(p.ask.by_rows, rows, columns, [&](int64_t line, int64_t k) {
+    p.out[line * p.ld_out + k] += ozr::times(p.alpha, p.in[line * p.ld_in + k]);
+  });
+}
+
 template <flow Flow, bool ByRows, int Widest, class Matrix, class T>
 void multiply_strips(const product<Matrix, T>& p, range rows, range columns) {
   if constexpr (ByRows) {
@@ -162,11 +171,7 @@ void multiply(const product<Matrix, T>& p, range rows, range columns) {
     multiply_strips<flow::gather, ByRows, Widest>(p, rows, columns);
   else
     multiply_strips<flow::gather_some, ByRows, Widest>(p, rows, columns);
-  if (p.ask.unit)
-    for_each_element(ByRows, {rows.begin, std::min(rows.end, p.columns)}, columns,
-                     [&](int64_t line, int64_t k) {
-                       p.out[line * p.ld_out + k] += ozr::times(p.alpha, p.in[line * p.ld_in + k]);
-                     });
+  add_unit_diagonal(p, rows, columns);
 }
 
 // Work on some rows of M and some columns of the dense matrices.
