@@ -18,7 +18,6 @@ std::int32_t core_ozr_serv_cpu_detect();
 std::int32_t core_ozr_serv_cbwr_get(std::int32_t what);
 float core_ozr_serv_int2f_ceil(const std::int64_t* value);
 double core_ozr_serv_int2d_ceil(const std::int64_t* value);
-std::int32_t core_ozr_blas_ozr_jit_destroy(void* kernel);
 [[noreturn]] void core_ozr_serv_exit(std::int32_t code);
 }
 
@@ -70,9 +69,6 @@ template <class... Arguments>
 void print(const char* format, Arguments... arguments) {
   core_ozr_serv_printf_s(format, arguments...);
 }
-
-// Gives back a product kernel that the core generated, or null.
-inline void release_kernel(void* kernel) { core_ozr_blas_ozr_jit_destroy(kernel); }
 
 [[noreturn]] inline void exit_process(int code) { core_ozr_serv_exit(code); }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <type_traits>
 
 #include "common/sparse/records.h"
 #include "ozr/sparse.h"
@@ -49,14 +48,3 @@ OZR_FOR_ALL_SPARSE(OZR_CORE_CREATE)
   }
 OZR_FOR_BOTH_WIDTHS(OZR_CORE_HANDLE_SERVICES)
 #undef OZR_CORE_HANDLE_SERVICES
-
-// Drops all that was made from the values of a matrix, as every change of them does: here, a change of none.
-#define OZR_CORE_DROP_COPIES(p, T, w, I)                                                     \
-  extern "C" decltype(ozr_sparse_##p##_set_values_##w) core_ozr_sparse_##p##_set_values_##w; \
-  namespace ozr::core {                                                                      \
-  inline void drop_copies(ozr_sparse_matrix_##w* matrix, std::type_identity<T>) {            \
-    core_ozr_sparse_##p##_set_values_##w(matrix, 0, nullptr, nullptr, nullptr);              \
-  }                                                                                          \
-  }
-OZR_FOR_ALL_SPARSE(OZR_CORE_DROP_COPIES)
-#undef OZR_CORE_DROP_COPIES

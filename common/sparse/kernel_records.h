@@ -114,7 +114,8 @@ template <class T, class I>
 struct substitution {
   triangle_rows<T, I> triangle;
   bool lower;
-  const T* inverse;  // of the diagonal elements; null when these are ones
+  bool unit;
+  triangle_pattern<I> diagonal;  // the entries that a row has there, among the same values; one at least
   T alpha;
   const T* x;
   T* y;
@@ -127,10 +128,13 @@ enum class row_rule : std::int32_t {
   solve_upper,      // out[r] := (alpha in[r] - u) inverse[r], from the last row to the first
   relax,            // rest[r] := alpha in[r] - l, out[r] := (rest[r] - u) inverse[r]
   relax_from_zero,  // the same where u is 0
-  add_lower         // out[r] := out[r] + l, with the numbers that stand in `in`
+  add_lower,        // out[r] := out[r] + l, with the numbers that stand in `in`
+  sum_upper         // adds up what the groups give to the u of long rows, for a relaxation to come
 };
 
-// Applies a rule to a range of groups of a schedule.
+// Applies a rule to a range of groups of a schedule. Long rows are added up when their turn comes if the range is
+// the whole schedule. Else they find the sums that other calls have left behind, so that one sweep at a time may
+// call for parts.
 template <class T, class I>
 struct group_update {
   const solve_schedule<I>* schedule;

@@ -87,6 +87,9 @@ struct plan_node {
   plan_node* next;
   function row_major_kernel;  // of mm
   function column_major_kernel;
+
+  // Calls take the ordinary way until the next analysis.
+  void drop_functions() { callback = mv_callback = row_major_kernel = column_major_kernel = nullptr; }
 };
 
 // What an analysis knows about the diagonal of a storage. An array that is null hasn't been asked for yet.
@@ -129,25 +132,6 @@ struct packed_copy {
   void* conj_values;
 };
 
-// The strictly lower and the strictly upper blocks of a BSR matrix, apart from each other.
-template <class I>
-struct lu_smoother {
-  I block_rows;
-  I block_columns;
-  I block_size;
-  I kernel_arguments[2];  // always 0
-
-  void* lower_values;
-  I* lower_row_start;  // as in a storage, from 0
-  I* lower_columns;
-  void* upper_values;
-  I* upper_row_start;
-  I* upper_columns;
-  void* work;
-  I keeps_structure;
-  void* product_kernel;
-};
-
 // The rows that packed copies hold side by side, one in each lane.
 inline constexpr std::int64_t packed_height = 8;
 
@@ -166,6 +150,20 @@ struct slice {
   std::int32_t outer_width;
   bool is_regular;
   bool has_chain;
+  bool has_long_row;
+};
+
+// The entries of rows that are much longer than others, on one side of the diagonal. In slices they would cost
+// eight times their size, and one thread would add them up. So slices only keep those within the row's own
+// group. The others lie here by groups: whoever has finished a group adds up what it gives to the long rows.
+template <class I>
+struct long_rows {
+  I count;
+  I* rows;   // ascending
+  I* start;  // of the entries that group g gives to long row k, at g * count + k
+  I* col_index;
+  void* values;
+  void* sums;  // one for each start
 };
 
 // All entries below the diagonal, or all above it. The arrays are null until a call is announced that reads
@@ -175,6 +173,7 @@ struct packed_side {
   slice<I>* slices;  // from the first row on, and one more that tells where the slots end
   I* col_index;
   void* values;
+  long_rows<I> apart;
 };
 
 // Which rows of a matrix can be worked on at the same time, on the way down and on the way up.
@@ -217,7 +216,7 @@ template <class I>
 struct analysis_block {
   packed_copy<I>* spare_copies[2];
   solve_schedule<I>* schedule;
-  lu_smoother<I>* smoother;
+  void* reserved;
   row_partition<I>* partition;
   row_partition<I>* lower_partition;
   row_partition<I>* upper_partition;
@@ -261,6 +260,24 @@ struct coo_storage {
   void* values;
 };
 
+// The values that a caller lent, after a call that had to rearrange their matrix has given the storage arrays
+// of its own.
+template <class I>
+struct lent_values {
+  void* values;
+  I* position;  // of each entry of the storage among them
+};
+
+// Copies whose values may be older than those of the storage. They keep their places, for callers look at some
+// of them, and are brought up to date when they are needed.
+enum outdated_copy : std::int32_t {
+  conjugated_copy = 1,  // of the storage's own values
+  transposed_copy = 2,
+  lower_copy = 4,
+  upper_copy = 8,
+  every_copy = 15
+};
+
 // The lists of announced calls, in the order in which the optimise step walks them.
 enum plan_list : std::int32_t {
   trsv_plans,
@@ -282,31 +299,32 @@ struct handle {
   std::int32_t processor_class;
   I rows;
   I columns;
-  I unused;
+  I outdated;     // of outdated_copy
   I layout_code;  // of the storage
 
   sparse::storage<I>* storage;             // of a COO handle: a coo_storage
   sparse::storage<I>* transposed_storage;  // in the handle's own format
   sparse::storage<I>* lower_storage;       // the whole symmetric matrix, from its lower triangle: triangle.h
   sparse::storage<I>* upper_storage;       // the same from its upper triangle
-  void* reserved[2];
+  lent_values<I>* lent;  // null while the storage has the caller's arrays, or nothing of them
+  void* reserved;
   plan_node<I>* plans[plan_list_count];
   void* qr_state;
 };
 
 // The core may be another build than the layer: sizes and places are fixed.
 struct sizes {
-  std::size_t handle, handle_storage, storage, coo_storage, diagonal_record, schedule, slice, smoother,
-      packed_copy, partition;
+  std::size_t handle, handle_storage, storage, coo_storage, diagonal_record, schedule, slice, packed_copy,
+      partition;
   bool operator==(const sizes&) const = default;
 };
 template <class I>
 inline constexpr sizes sizes_of = {
-    sizeof(handle<I>),          offsetof(handle<I>, storage), sizeof(storage<I>), sizeof(coo_storage<I>),
-    sizeof(diagonal_record<I>), sizeof(solve_schedule<I>),    sizeof(slice<I>),   sizeof(lu_smoother<I>),
-    sizeof(packed_copy<I>),     sizeof(row_partition<I>)};
-static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 192, 24, 112, 56, 8192});
-static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 184, 16, 96, 48, 4096});
+    sizeof(handle<I>),      offsetof(handle<I>, storage), sizeof(storage<I>),
+    sizeof(coo_storage<I>), sizeof(diagonal_record<I>),   sizeof(solve_schedule<I>),
+    sizeof(slice<I>),       sizeof(packed_copy<I>),       sizeof(row_partition<I>)};
+static_assert(sizes_of<std::int64_t> == sizes{168, 56, 136, 64, 128, 288, 24, 56, 8192});
+static_assert(sizes_of<std::int32_t> == sizes{152, 40, 96, 48, 112, 280, 16, 48, 4096});
 
 }  // namespace ozr::sparse
 

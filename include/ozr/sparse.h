@@ -68,7 +68,11 @@ OZR_API void ozr_serv_free(void* array);
 
 /* Handles over the caller's arrays, which must live as long as the handle. Indices count from `base`, 0 or 1.
    Line i holds the entries from row_start[i] on, up to but not including row_end[i]; row_end may be row_start
-   + 1. Values may be null: the handle then holds a pattern. Sizes of BSR matrices count blocks. */
+   + 1. Values may be null: the handle then holds a pattern. Sizes of BSR matrices count blocks.
+
+   Values may change in these arrays between two calls: optimize and set_values take in what has changed.
+   Until then, calls that a hint has prepared may go on with the values before. So may all calls once a matrix
+   had to be rearranged, because arrays with gaps were exported or unsorted rows analysed. */
 #define OZR_DECLARE_CREATE(p, T, w, I)                                                                       \
   OZR_API int ozr_sparse_##p##_create_csr_##w(ozr_sparse_matrix_##w** result, int32_t base, I rows,          \
                                               I columns, I* row_start, I* row_end, I* col_index, T* values); \
@@ -85,7 +89,7 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_CREATE)
 
 #define OZR_DECLARE_SET_VALUES(p, T, w, I)                                                              \
   /* Changes stored elements, named by row and column as the handle counts them. When one isn't stored, \
-     nothing changes. What was prepared for the old values is dropped. */                               \
+     nothing changes. Calls take the ordinary way until the next optimize. */                           \
   OZR_API int ozr_sparse_##p##_set_values_##w(ozr_sparse_matrix_##w* matrix, I count, const I* rows,    \
                                               const I* columns, const T* values);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
@@ -114,7 +118,7 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
                                          I expected_calls);                                                  \
   /* Prepares the announced calls. One that can't be prepared is no failure: it takes the ordinary way.      \
      Prepared calls may read copies: these hold the values of this moment, and a stored 0 is no entry there. \
-   */                                                                                                        \
+     Answers 3 when a solve was announced for a matrix that isn't square, or has a zero on the diagonal. */  \
   OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                        \
   /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                             \
   OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
@@ -185,8 +189,9 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_PRODUCTS)
 #undef OZR_DECLARE_PRODUCTS
 
 #define OZR_DECLARE_SOLVES(p, T, w, I)                                                                       \
-  /* y := alpha inv(op(A)) x, for the triangle or the diagonal that the descriptor names. x and y may be the \
-     same. A zero on the diagonal gives infinities. */                                                       \
+  /* y := alpha inv(op(A)) x, for the triangle or the diagonal that the descriptor names. Type 26 names a    \
+     triangle, too, unless there are blocks. x and y may be the same. A zero on the diagonal gives           \
+     infinities. */                                                                                          \
   OZR_API int ozr_sparse_##p##_trsv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,     \
                                         ozr_sparse_descriptor descriptor, const T* x, T* y);                 \
   /* The same for dense matrices, which lie as those of the products above. */                               \

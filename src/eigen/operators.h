@@ -37,8 +37,6 @@ struct described_matrix {
   // Transposed and symmetric products run on one thread unless they are prepared.
   status prepare(std::initializer_list<operation> operations, products_with operands) const {
     constexpr I expected_calls = 100, expected_columns = 100;
-    // The caller may have changed the values in place since an earlier call copied them.
-    core::drop_copies(handle, std::type_identity<T>{});
     if (operands == products_with::vectors) core::allow_copies(handle);
     for (const operation op : operations) {
       core::announce_mv(handle, op, codes, expected_calls);

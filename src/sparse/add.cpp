@@ -6,6 +6,7 @@
 #include "src/sparse/order.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -23,6 +24,7 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
   const shape size = shape_of(*a_matrix, op);
   if (size.rows != b.lines * b.block_size || size.columns != b.width * b.block_size) return status::invalid;
   if (op != operation::plain) {
+    read_values_anew<I>(*a_matrix);
     const status transposed = ensure_transposed<I>(*a_matrix, op);
     if (transposed != status::success) return transposed;
     a_from = a_matrix->transposed_storage;

@@ -32,6 +32,12 @@ shape shape_of(const handle<I>& matrix, operation op) {
   return transposes(op) ? shape{stored.columns, stored.rows} : stored;
 }
 
+// Whether the lines of a dense matrix find room between one and the next.
+constexpr bool has_room(dense_layout layout, std::int64_t rows, std::int64_t columns,
+                        std::int64_t leading_dimension) {
+  return leading_dimension >= (layout == dense_layout::row_major ? columns : rows);
+}
+
 // What an analysis does last.
 template <class I>
 void set_function(plan_node<I>& plan, auto* function) {

@@ -8,6 +8,7 @@
 #include "common/core/sparse_handles.h"
 #include "common/sparse/row_sort.h"
 #include "src/sparse/transpose.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -124,13 +125,16 @@ status compact(handle<I>* matrix) {
   if (!matrix) return status::null_argument;
   if (!has_lines(matrix->format)) return status::unsupported;
   if (!matrix->storage) return status::failed;
+  forget_lent_values(*matrix);
   return matrix->storage->three_array ? status::success : take_own_arrays(*matrix);
 }
 
 template <class I>
 status copy_arrays(handle<I>* matrix) {
   if (!matrix || !matrix->storage) return status::failed;
-  return has_lines(matrix->format) ? take_own_arrays(*matrix) : status::unsupported;
+  if (!has_lines(matrix->format)) return status::unsupported;
+  forget_lent_values(*matrix);
+  return take_own_arrays(*matrix);
 }
 
 template <class T, class I, class Handle>

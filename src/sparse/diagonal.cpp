@@ -132,7 +132,7 @@ status analyse_values(const row_view<I>& rows, const storage<I>& of, bool with_f
                       diagonal_record<I>& record) {
   if (with_factors ? record.block_lu && record.block_pivots : record.inv_diag != nullptr)
     return status::success;
-  if (!of.values) return status::failed;
+  if (!of.values && rows.total() > 0) return status::failed;
   if (!record.diag_values) {
     record.diag_values = diagonal_entries(rows, record, static_cast<const T*>(of.values)).release_to_owner();
     if (!record.diag_values) return status::no_memory;

@@ -7,6 +7,7 @@
 #include "src/sparse/convert.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -31,18 +32,19 @@ operation as_export(operation op) {
 template <class I, class T>
 status view_arrays(handle<I>& matrix, operation op, csr_arrays<I, T>& result) {
   if (!matrix.storage->three_array) {
-    const status compacted = take_own_arrays(matrix);
+    const status compacted = rearrange_lent_arrays(matrix);
     if (compacted != status::success) return compacted;
   }
   const bool by_rows = matrix.format == storage_format::csr;
   const bool plain = op == operation::plain, conjugated = op == operation::conj_transposed;
   storage<I>* shown = matrix.storage;
   status made = status::success;
+  read_values_anew(matrix);
   if (plain != by_rows) {
     made = ensure_transposed(matrix, plain ? operation::transposed : op);
     shown = matrix.transposed_storage;
   } else if (conjugated) {
-    made = ensure_conjugated<T>(matrix.format, *shown);
+    made = ensure_conjugated<T>(matrix);
   }
   if (made != status::success) return made;
   result.rows = plain ? matrix.storage->rows : matrix.storage->columns;

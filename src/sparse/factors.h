@@ -5,12 +5,14 @@
 #include "common/sparse/operand.h"
 #include "src/sparse/call.h"
 #include "src/sparse/transpose.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 
 // op(A) in the lines of the matrix's own format
 template <class T, class I>
 status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
+  read_values_anew(matrix);
   if (op != operation::plain && ensure_transposed(matrix, op) != status::success) return status::failed;
   const storage<I>* const from = op == operation::plain ? matrix.storage : matrix.transposed_storage;
   if (!from) return status::failed;

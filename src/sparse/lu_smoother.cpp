@@ -1,5 +1,5 @@
-// The LU smoother: all threads compute the residual, one solves with the two triangles. An analysis keeps
-// these apart from each other.
+// The LU smoother: all threads compute the residual, one solves with the two triangles. An analysis tells
+// where they end.
 #include <algorithm>
 
 #include "common/element.h"
@@ -35,18 +35,15 @@ status smooth(operation op, const handle<I>* matrix, const descriptor& how, cons
   if (matrix->rows > matrix->columns) return status::invalid;
 
   const operand<T, I> a(matrix->format, *matrix->storage);
-  if (!a.values) return status::unsupported;
+  if (a.is_pattern()) return status::unsupported;
   const std::int64_t rows = a.lines * a.block_size;
   const workspace<T> residual(rows + a.block_size);
   if (!residual) return status::no_memory;
   std::copy_n(b, rows, residual.data());
   multiply(dense_product<T, I>{.a = a, .alpha = T(-1), .in = x, .beta = T(1), .out = residual.data()});
   smoother_solve<T, I> solve = {a, a, diagonal, inverse_blocks, residual.data(), x};
-  constexpr std::int64_t announced_block_size = 4;  // steps with others read the matrix as it is now
   const plan_node<I>* const plan = find_plan(matrix->plans[lu_smoother_plans], op, how);
-  if (plan && a.block_size == announced_block_size) {
-    reinterpret_cast<prepared_triangles<T, I>*>(plan->callback)(*matrix, solve);
-  }
+  if (plan) reinterpret_cast<prepared_triangles<T, I>*>(plan->callback)(*matrix, solve);
   core::run(solve, 0, a.lines);
   return status::success;
 }

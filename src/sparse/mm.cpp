@@ -37,6 +37,10 @@ status mm(const handle<I>* matrix, operation op, const descriptor& how, dense_la
   if (!has_lines(matrix->format) && is_symmetric(how.type) && matrix->rows != matrix->columns) {
     return status::invalid;
   }
+  const shape size = shape_of(*matrix, op);
+  if (!has_room(layout, size.columns, columns, ldx) || !has_room(layout, size.rows, columns, ldy)) {
+    return status::invalid;
+  }
   return multiply(*matrix, plan, op, how,
                   dense_product<T, I>{.by_rows = layout == dense_layout::row_major,
                                       .columns = columns,

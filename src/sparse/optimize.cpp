@@ -8,6 +8,7 @@
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/spmm.h"
 #include "src/sparse/transpose.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -48,6 +49,7 @@ bool reads_transposed(plan_list list, const plan_node<I>& node) {
 template <class I>
 status optimize(handle<I>* matrix) {
   if (!matrix) return status::null_argument;
+  renew_values(*matrix);
   const bool has_blocks = matrix->format == storage_format::bsr;
   if (!has_blocks && matrix->format != storage_format::csr) return status::success;
   status first_failure = status::success;
@@ -57,7 +59,11 @@ status optimize(handle<I>* matrix) {
     for (plan_node<I>* node = matrix->plans[list]; node; node = node->next) {
       status done = status::success;
       if (reads_transposed(plan_list{list}, *node)) done = ensure_transposed<I>(*matrix, node->op);
-      if (done == status::success) done = status{analyse(matrix, node)};
+      if (done == status::success) {
+        done = status{analyse(matrix, node)};
+      } else {
+        node->drop_functions();
+      }
       // A call that can't be prepared takes the ordinary way.
       if (first_failure == status::success && done != status::unsupported) first_failure = done;
     }
@@ -94,6 +100,7 @@ template <class T, class I, class Handle>
 status multiply_handles(operation op, Handle& a_matrix, const Handle& b_matrix, Handle** result) {
   const bool transposed = transposes(op);
   if (transposed) {
+    read_values_anew<I>(a_matrix);
     const status ready = ensure_transposed<I>(a_matrix, op);
     if (ready != status::success) return ready;
   }

@@ -25,34 +25,40 @@ bool is_sorted(const row_view<I>& lines) {
 namespace {
 
 template <class I, class... E>
-void order_lines(const row_view<I>& lines, I* col_index, E*... values) {
-  const std::int64_t size = lines.entry_size;
-  for_row_ranges(lines.lines, lines.total() * size, [&](std::int64_t begin, std::int64_t end) {
+void order_lines(const row_view<I>& lines, I* col_index, const companion<E>&... moving) {
+  for_row_ranges(lines.lines, lines.total() * lines.entry_size, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t line = begin; line < end; ++line) {
       const std::int64_t first = lines.begin(line);
-      sort_row(col_index + first, lines.length(line), companion<E>{values + first * size, size}...);
+      sort_row(col_index + first, lines.length(line),
+               companion<E>{moving.elements + first * moving.size, moving.size}...);
     }
+  });
+}
+
+// Sorts the lines of the handle's own storage in place, with all that belongs to their entries.
+template <class I>
+void order_rows(handle<I>& matrix) {
+  storage<I>& own = *matrix.storage;
+  const row_view<I> lines(matrix);
+  with_moved_element(matrix.elements, status::unsupported, [&]<class T>() {
+    const std::int64_t size = lines.entry_size;
+    const companion<T> values = {static_cast<T*>(own.values), size},
+                       conj_values = {static_cast<T*>(own.conj_values), size};
+    const auto order_with = [&](const auto&... moving) {
+      if (own.values && own.conj_values) {
+        order_lines(lines, own.col_index, values, conj_values, moving...);
+      } else if (own.values || own.conj_values) {
+        order_lines(lines, own.col_index, own.values ? values : conj_values, moving...);
+      } else {
+        order_lines(lines, own.col_index, moving...);
+      }
+    };
+    matrix.lent ? order_with(companion<I>{matrix.lent->position}) : order_with();
+    return status::success;
   });
 }
 
 }  // namespace
-
-template <class I>
-void order_rows(storage_format format, element_code elements, storage<I>& matrix) {
-  const row_view<I> lines(format, matrix);
-  with_moved_element(elements, status::unsupported, [&]<class T>() {
-    T* const values = static_cast<T*>(matrix.values);
-    T* const conj_values = static_cast<T*>(matrix.conj_values);
-    if (values && conj_values) {
-      order_lines(lines, matrix.col_index, values, conj_values);
-    } else if (values || conj_values) {
-      order_lines(lines, matrix.col_index, values ? values : conj_values);
-    } else {
-      order_lines(lines, matrix.col_index);
-    }
-    return status::success;
-  });
-}
 
 template <class I>
 status ensure_sorted(handle<I>& matrix) {
@@ -61,10 +67,10 @@ status ensure_sorted(handle<I>& matrix) {
   if (!has_lines(matrix.format) || own.sorted) return status::success;
   if (!is_sorted(row_view<I>(matrix))) {
     if (!own.owns_arrays) {
-      const status copied = take_own_arrays(matrix);
+      const status copied = rearrange_lent_arrays(matrix);
       if (copied != status::success) return copied;
     }
-    order_rows(matrix.format, matrix.elements, own);
+    order_rows(matrix);
   }
   own.sorted = 1;
   return status::success;
@@ -78,16 +84,15 @@ status order(handle<I>* matrix) {
   return with_value_type(matrix->elements, status::failed, [&]<class>() {
     if (!has_lines(matrix->format)) return status::unsupported;
     if (!matrix->storage) return status::failed;
-    order_rows(matrix->format, matrix->elements, *matrix->storage);
+    order_rows(*matrix);
     return status::success;
   });
 }
 
 }  // namespace
 
-#define OZR_INSTANTIATE(w, I)                                          \
-  template void order_rows(storage_format, element_code, storage<I>&); \
-  template bool is_sorted(const row_view<I>&);                         \
+#define OZR_INSTANTIATE(w, I)                  \
+  template bool is_sorted(const row_view<I>&); \
   template status ensure_sorted(handle<I>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 

@@ -5,10 +5,6 @@
 
 namespace ozr::sparse {
 
-// Sorts the lines of a CSR, CSC or BSR storage in place, with both value arrays.
-template <class I>
-void order_rows(storage_format format, element_code elements, storage<I>& matrix);
-
 // Whether no index in any line is smaller than the one before.
 template <class I>
 bool is_sorted(const row_view<I>& lines);

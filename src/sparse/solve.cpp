@@ -41,7 +41,7 @@ template <class T, class I>
 status solve_entries(const coo_storage<I>& a, operation op, const descriptor& how,
                      const right_hand_sides<T>& sides) {
   const T* const values = static_cast<const T*>(a.values);
-  if (!values) return status::unsupported;
+  if (!values && a.nnz > 0) return status::unsupported;
   const spblas::matrix_case of = {
       .type = how.type == matrix_type::diagonal ? matrix_type::diagonal : matrix_type::triangular,
       .lower = how.fill == fill_mode::lower,
@@ -61,7 +61,7 @@ template <class T, class I>
 status solve_lines(const handle<I>& matrix, operation op, const descriptor& how,
                    const right_hand_sides<T>& sides) {
   const operand<T, I> a(matrix.format, *matrix.storage);
-  if (!a.values) return status::unsupported;
+  if (a.is_pattern()) return status::unsupported;
   workspace<T> block;
   if (is_block_type(how.type) && !(block = workspace<T>(a.entry_size))) return status::no_memory;
   const std::int64_t rows = a.lines * a.block_size;
@@ -155,6 +155,8 @@ status trsm(const handle<I>* matrix, operation op, const descriptor& how, dense_
   os::flush_standard_output();
   const plan_node<I>* const plan = find_plan(matrix->plans[trsm_plans], op, how, layout);
   if (!plan && is_refused_by_trsm(*matrix, op, how, layout)) return status::unsupported;
+  const std::int64_t rows = shape_of(*matrix, op).rows;
+  if (!has_room(layout, rows, columns, std::min(ldx, ldy))) return status::invalid;
   return solve(*matrix, plan, op, how,
                right_hand_sides<T>{.by_rows = layout == dense_layout::row_major,
                                    .columns = columns,

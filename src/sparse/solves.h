@@ -22,7 +22,7 @@ template <class T, class I>
 using prepared_solve = status(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
                               const right_hand_sides<T>& sides);
 
-// The function of a plan for the LU smoother: puts the triangles that were kept in the place of the matrix.
+// The function of a plan for the LU smoother: leaves of the matrix what each of its solves reads.
 template <class T, class I>
 using prepared_triangles = void(const handle<I>& matrix, smoother_solve<T, I>& solve);
 

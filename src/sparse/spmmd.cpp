@@ -50,6 +50,7 @@ status multiply(operation a_op, const descriptor& a_how, handle<I>* a_matrix, op
   }
   if (a.width != b.lines) return status::invalid;
   if (a.block_size != b.block_size) return status::unsupported;
+  if (!has_room(layout, a.lines * a.block_size, b.width * b.block_size, ldc)) return status::invalid;
   multiply(a, b, alpha, beta, c, layout, ldc);
   return status::success;
 }

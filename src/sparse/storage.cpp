@@ -51,19 +51,17 @@ void release(packed_copy<I>* copy) {
 }
 
 template <class I>
-void release(lu_smoother<I>* smoother) {
-  if (!smoother) return;
-  free_all(smoother->lower_values, smoother->lower_row_start, smoother->lower_columns, smoother->upper_values,
-           smoother->upper_row_start, smoother->upper_columns, smoother->work);
-  core::release_kernel(smoother->product_kernel);
-  core::release(smoother);
+void release(packed_side<I>& side) {
+  free_all(side.slices, side.col_index, side.values, side.apart.rows, side.apart.col_index, side.apart.values,
+           side.apart.sums);
+  side = {};
 }
 
 template <class I>
 void release(solve_schedule<I>* schedule) {
   if (!schedule) return;
-  for (const packed_side<I>& side : {schedule->lower, schedule->upper})
-    free_all(side.slices, side.col_index, side.values);
+  release(schedule->lower);
+  release(schedule->upper);
   free_all(schedule->arrays, schedule->inverse, schedule->work_vector, schedule);
 }
 
@@ -79,7 +77,6 @@ void release(analysis_block<I>* block) {
     release(copy);
   }
   release(block->schedule);
-  release(block->smoother);
   free_all(block->partition, block->lower_partition, block->upper_partition, block);
 }
 
@@ -90,6 +87,11 @@ void release(storage<I>* matrix) {
   release(matrix->diagonal);
   release(matrix->analysis);
   core::release(matrix);
+}
+
+template <class I>
+void release(lent_values<I>* lent) {
+  if (lent) free_all(lent->position, lent);
 }
 
 template <class I>
@@ -160,6 +162,29 @@ status take_own_arrays(handle<I>& matrix) {
   });
 }
 
+template <class I>
+status rearrange_lent_arrays(handle<I>& matrix) {
+  storage<I>& own = *matrix.storage;
+  const row_view<I> lines(matrix);
+  record_owner<lent_values<I>> lent;
+  if (!own.owns_arrays && own.values) {
+    lent = new_record<lent_values<I>>();
+    if (lent) lent->position = storage_array<I>(lines.total()).release_to_owner();
+    if (!lent || !lent->position) return status::no_memory;
+    lent->values = own.values;
+    I* next = lent->position;
+    for (std::int64_t line = 0; line < lines.lines; ++line) {
+      for (std::int64_t p = lines.begin(line), end = lines.end(line); p < end; ++p)
+        *next++ = static_cast<I>(p);
+    }
+  }
+  const status copied = take_own_arrays(matrix);
+  if (copied != status::success) return copied;
+  matrix.lent = lent.release();
+  matrix.outdated = every_copy;  // the caller may have changed the values since they were made
+  return status::success;
+}
+
 #define OZR_INSTANTIATE_ARRAYS(p, T, w, I)                       \
   template void install_arrays(storage<I>&, line_arrays<I, T>&); \
   template bool gather_rows(const row_view<I>&, const T*, line_arrays<I, T>&);
@@ -167,15 +192,17 @@ OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_ARRAYS)
 #define OZR_INSTANTIATE(w, I)                         \
   template void release(diagonal_record<I>*);         \
   template void release(packed_copy<I>*);             \
-  template void release(lu_smoother<I>*);             \
+  template void release(packed_side<I>&);             \
   template void release(solve_schedule<I>*);          \
   template void release(row_partition<I>*);           \
   template void release(analysis_block<I>*);          \
   template void release(storage<I>*);                 \
+  template void release(lent_values<I>*);             \
   template record_owner<storage<I>> new_storage<I>(); \
   template bool ensure_diagonal_record(storage<I>&);  \
   template bool ensure_analysis_block(storage<I>&);   \
-  template status take_own_arrays(handle<I>&);
+  template status take_own_arrays(handle<I>&);        \
+  template status rearrange_lent_arrays(handle<I>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse

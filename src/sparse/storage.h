@@ -60,7 +60,7 @@ void release(diagonal_record<I>* record);
 template <class I>
 void release(packed_copy<I>* copy);
 template <class I>
-void release(lu_smoother<I>* smoother);
+void release(packed_side<I>& side);  // leaves an empty one
 template <class I>
 void release(solve_schedule<I>* schedule);
 template <class I>
@@ -69,6 +69,8 @@ template <class I>
 void release(analysis_block<I>* block);
 template <class I>
 void release(storage<I>* matrix);
+template <class I>
+void release(lent_values<I>* lent);
 
 // Holds a record until a handle takes it over.
 struct record_releaser {
@@ -134,5 +136,9 @@ bool gather_rows(const row_view<I>& lines, const T* values, line_arrays<I, T>& a
 // positions move along. After a failure nothing has changed.
 template <class I>
 status take_own_arrays(handle<I>& matrix);
+
+// The same where the caller hasn't asked for it: the values that were lent go on counting.
+template <class I>
+status rearrange_lent_arrays(handle<I>& matrix);
 
 }  // namespace ozr::sparse

@@ -77,8 +77,11 @@ class sweep_watch {
     const solve_schedule<I>& schedule = *update.schedule;
     const std::int64_t slices = schedule.group_first_slice[schedule.group_count];
     std::int64_t elements = schedule.rows();
-    for (const packed_side<I>* side : {&schedule.lower, &schedule.upper})
+    for (const packed_side<I>* side : {&schedule.lower, &schedule.upper}) {
       if (side->slices) elements += side->slices[slices].first_slot * packed_height;
+      const long_rows<I>& apart = side->apart;
+      if (apart.count > 0) elements += apart.start[apart.count * schedule.group_count];
+    }
     const std::int64_t bytes = elements * static_cast<std::int64_t>(sizeof(T));
     latest_end_ =
         start_ + delay_of_news + bytes / (schedule.row_place ? scattered_bytes : bytes_per_nanosecond);

@@ -19,7 +19,7 @@ status step_stored(const handle<I>& matrix, descriptor how, const gauss_seidel_s
   const bool mirrored = is_symmetric(how.type);
   if (matrix.rows > matrix.columns || (mirrored && matrix.rows != matrix.columns)) return status::invalid;
   const operand<T, I> a(matrix.format, *matrix.storage);
-  if (!a.values) return status::unsupported;
+  if (a.is_pattern()) return status::unsupported;
   workspace<T> rest;
   if (mirrored && !(rest = workspace<T>(a.lines))) return status::no_memory;
   const interpretation read = read_lines(matrix.format, operation::plain, how);

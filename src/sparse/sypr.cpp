@@ -3,6 +3,7 @@
 // calls. The upper triangle of the result is formed.
 #include "src/sparse/triangle.h"
 #include "src/sparse/two_pass.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -24,6 +25,7 @@ status complete(handle<I>* matrix, const descriptor& how, operand<T, I>& whole) 
   const storage<I>* const completed = triangle_of(*matrix, how.fill);
   if (!is_symmetric_type && !(completed && completed->row_start)) return status::unsupported;
   const T* values = nullptr;
+  read_values_anew(*matrix);
   const status built = ensure_hermitian(*matrix, how.fill, how.diagonal, values);
   if (built != status::success) return built == status::no_memory ? built : status::failed;
   whole = operand<T, I>(matrix->format, *triangle_of(*matrix, how.fill), values);

@@ -30,6 +30,7 @@ status multiply(operation op, handle<I>* matrix, T alpha, T beta, T* c, dense_la
   operand<T, I> a, transposed;
   status ready = prepare(*matrix, operation::plain, a);
   if (ready != status::success) return ready;
+  if (ldc < (transposes(op) ? a.width : a.lines)) return status::invalid;
   const bool by_rows = layout != dense_layout::column_major;
   const std::int64_t row_step = by_rows ? ldc : 1, column_step = by_rows ? 1 : ldc;
   if (transposes(op)) {
@@ -59,6 +60,7 @@ status multiply_around(operation op, handle<I>* matrix, const T* b, dense_layout
   operand<T, I> s;
   const status ready = prepare(*matrix, transposes(op) ? operation::conj_transposed : op, s);
   if (ready != status::success) return ready;
+  if (ldb < s.width || ldc < s.lines) return status::invalid;
   const std::int64_t parts = result_parts(s.lines);
   const workspace<T> rows_of_sb(parts * s.width);
   if (!rows_of_sb) return status::no_memory;

@@ -5,6 +5,7 @@
 
 #include "common/element.h"
 #include "src/runtime/transposition.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -53,22 +54,23 @@ status transpose_arrays(const row_view<I>& lines, const T* values, bool conjugat
 
 namespace {
 
-// Makes one of the two value arrays of a complex storage from the other.
+// Makes one of the two value arrays of a complex storage from the other. One that is there stays, or gets the
+// new values.
 template <class T, class I>
-status complete_values(storage_format format, storage<I>& matrix, bool conjugated) {
+status complete_values(storage_format format, storage<I>& matrix, bool conjugated, bool renews = false) {
   void*& wanted = conjugated ? matrix.conj_values : matrix.values;
   const T* const other = static_cast<const T*>(conjugated ? matrix.values : matrix.conj_values);
-  if (wanted || !other) return status::success;  // or a pattern
+  if ((wanted && !renews) || !other) return status::success;  // or a pattern
   const row_view<I> lines(format, matrix);
   // Both arrays have the same positions. What lies before the first line isn't the matrix's.
   const std::int64_t count = lines.total() * lines.entry_size;
   const std::int64_t first = count > 0 ? lines.begin(0) * lines.entry_size : 0;
-  workspace<T> made = storage_array<T>(first + count);
-  if (!made) return status::no_memory;
+  if (!wanted) wanted = storage_array<T>(first + count).release_to_owner();
+  if (!wanted) return status::no_memory;
   for_row_ranges(count, count, [&](std::int64_t begin, std::int64_t end) {
-    std::transform(other + first + begin, other + first + end, made.data() + first + begin, conjugate<T>);
+    std::transform(other + first + begin, other + first + end, static_cast<T*>(wanted) + first + begin,
+                   conjugate<T>);
   });
-  wanted = made.release_to_owner();
   return status::success;
 }
 
@@ -101,6 +103,22 @@ status build_transposed(handle<I>& matrix, operation op) {
   return status::success;
 }
 
+// Copies the values again into the arrays that are there: callers may look at them.
+template <class T, class I>
+status renew_transposed(handle<I>& matrix) {
+  storage<I>& kept = *matrix.transposed_storage;
+  const bool conjugated = !kept.values, has_both = kept.values && kept.conj_values;
+  line_arrays<I, T> arrays;
+  const status built = transpose_arrays(row_view<I>(matrix), static_cast<const T*>(matrix.storage->values),
+                                        conjugated, repeated_entries::reversed, thread_budget(), arrays);
+  if (built != status::success) return built;
+  if (arrays.values) {
+    std::copy(arrays.values.begin(), arrays.values.end(),
+              static_cast<T*>(conjugated ? kept.conj_values : kept.values));
+  }
+  return has_both ? complete_values<T>(matrix.format, kept, true, true) : status::success;
+}
+
 }  // namespace
 
 template <class I>
@@ -108,21 +126,29 @@ status ensure_transposed(handle<I>& matrix, operation op) {
   if (!has_lines(matrix.format)) return status::unsupported;
   if (!matrix.storage) return status::failed;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    if (!matrix.transposed_storage) return build_transposed<T>(matrix, op);
+    if (!matrix.transposed_storage || is_outdated(matrix, transposed_copy)) {
+      const status made =
+          matrix.transposed_storage ? renew_transposed<T>(matrix) : build_transposed<T>(matrix, op);
+      if (made != status::success) return made;
+      mark_renewed(matrix, transposed_copy);
+    }
     if (!is_complex<T> || op == operation::plain) return status::success;
     return complete_values<T>(matrix.format, *matrix.transposed_storage, op == operation::conj_transposed);
   });
 }
 
 template <class T, class I>
-status ensure_conjugated(storage_format format, storage<I>& matrix) {
-  return complete_values<T>(format, matrix, true);
+status ensure_conjugated(handle<I>& matrix) {
+  const status made =
+      complete_values<T>(matrix.format, *matrix.storage, true, is_outdated(matrix, conjugated_copy));
+  if (made == status::success) mark_renewed(matrix, conjugated_copy);
+  return made;
 }
 
 #define OZR_INSTANTIATE_ARRAYS(p, T, w, I)                                                             \
   template status transpose_arrays(const row_view<I>&, const T*, bool, repeated_entries, std::int64_t, \
                                    line_arrays<I, T>&);                                                \
-  template status ensure_conjugated<T>(storage_format, storage<I>&);
+  template status ensure_conjugated<T>(handle<I>&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_ARRAYS)
 #define OZR_INSTANTIATE(w, I) template status ensure_transposed(handle<I>&, operation);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
@@ -132,6 +158,7 @@ OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 #define OZR_EXPORT(w, I)                                                                     \
   int ozr_sparse_transposeMatrix_##w(ozr_sparse_matrix_##w* matrix, int32_t op) {            \
     if (!matrix) return OZR_SPARSE_NULL_ARGUMENT;                                            \
+    ozr::sparse::read_values_anew<I>(*matrix);                                               \
     return static_cast<int>(ozr::sparse::ensure_transposed<I>(*matrix, ozr::operation{op})); \
   }
 OZR_FOR_BOTH_WIDTHS(OZR_EXPORT)

@@ -24,8 +24,8 @@ status transpose_arrays(const row_view<I>& lines, const T* values, bool conjugat
 template <class I>
 status ensure_transposed(handle<I>& matrix, operation op);
 
-// Makes sure of the conjugated values of a complex storage whose lines lie one behind the other.
+// Makes sure of the conjugated values of a complex matrix whose lines lie one behind the other.
 template <class T, class I>
-status ensure_conjugated(storage_format format, storage<I>& matrix);
+status ensure_conjugated(handle<I>& matrix);
 
 }  // namespace ozr::sparse

@@ -13,6 +13,7 @@
 #include "src/sparse/diagonal.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"
+#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -104,8 +105,10 @@ template <class T, class I>
 status build_triangle(const handle<I>& matrix, bool lower, record_owner<storage<I>>& result) {
   const storage<I>& own = *matrix.storage;
   const row_view<I> rows(matrix);
-  const T* const values = static_cast<const T*>(own.values);
   const std::int64_t n = rows.lines, size = rows.entry_size;
+  // A matrix without entries is none without values.
+  static constexpr T none{};
+  const T* const values = own.values || rows.total() > 0 ? static_cast<const T*>(own.values) : &none;
 
   line_arrays<I, T> picked, mirrored, joined;
   if (!pick_triangle(rows, values, lower, picked)) return status::no_memory;
@@ -213,13 +216,15 @@ status ensure_triangle(handle<I>& matrix, fill_mode fill) {
   if (!matrix.storage) return status::failed;
   if (matrix.storage->rows != matrix.storage->columns) return status::unsupported;
   storage<I>*& place = triangle_of(matrix, fill);
-  if (place && place->row_start) return status::success;
+  const outdated_copy copy_code = fill == fill_mode::lower ? lower_copy : upper_copy;
+  if (place && place->row_start && !is_outdated(matrix, copy_code)) return status::success;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
     record_owner<storage<I>> copy;
     const status built = build_triangle<T>(matrix, fill == fill_mode::lower, copy);
     if (built != status::success) return built;
     if (place) std::swap(copy->analysis, place->analysis);  // schedules may have come before
     release(std::exchange(place, copy.release()));
+    mark_renewed(matrix, copy_code);
     return status::success;
   });
 }

@@ -132,7 +132,6 @@ class call_short_of_memory {
 
   void operator()() const {
     const answer got = held_.solve(how_);
-    core::drop_copies(held_.a, std::type_identity<double>{});
     if (got.status == 0) return expect_solution(posed_, how_, got);
     ++failures_;
     const bool is_other_status = (got.status == OZR_SPARSE_FAILED && (posed_.b || how_.method == interval)) ||

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -56,6 +57,18 @@ inline connections scatter() {
     }
     if (i >= rows - tail) made[i].insert(made[i].end(), {i - 1, i - 3});
   }
+  return made;
+}
+
+// A grid with three rows that are connected to all earlier ones, and one that all later ones are connected to.
+inline connections bordered() {
+  connections made = grid_of(40, 40, 12);
+  const std::int64_t rows = static_cast<std::int64_t>(made.size());
+  for (const std::int64_t row : {std::int64_t{7000}, std::int64_t{7001}, rows - 1}) {
+    made[row].resize(row);
+    std::iota(made[row].begin(), made[row].end(), 0);
+  }
+  for (std::int64_t row = 51; row < 7000; ++row) made[row].push_back(50);
   return made;
 }
 

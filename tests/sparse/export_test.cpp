@@ -26,6 +26,23 @@ TYPED_TEST(Export, GivesTheSameMatrixFromEveryForm) {
   }
 }
 
+// What a handle has shown stays where it is when values change, and the next export brings it up to date.
+TEST(ExportedViews, OutliveTheirValues) {
+  const held_matrix<std::complex<double>, std::int64_t> matrix(
+      random_matrix<std::complex<double>>(6, 6, 3, 9), {.format = csc});
+  for (const operation op : {operation::plain, operation::conj_transposed}) {
+    const exported<std::complex<double>, std::int64_t> before(matrix, op);
+    ASSERT_EQ(before.is_view, 1);
+    const std::int64_t row = matrix.col_index[0], column = matrix.row_index[0];
+    const std::complex<double> value(7, static_cast<double>(op));
+    ASSERT_EQ(ozr_sparse_z_set_values_i8(matrix, 1, &row, &column, &value), 0);
+    EXPECT_EQ(before.row_start[6], static_cast<std::int64_t>(matrix.values.size()));
+    const dense<std::complex<double>> now = as_dense<std::complex<double>, std::int64_t>(matrix, op);
+    EXPECT_EQ(now, as_dense(6, 6, before.row_start, before.col_index, before.values, 0));
+    EXPECT_EQ(op == operation::plain ? now(row, column) : std::conj(now(column, row)), value);
+  }
+}
+
 TYPED_TEST(Export, ShowsTheArraysOfTheHandleAgain) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;

@@ -232,9 +232,6 @@ TEST(Records, AreFreedWithAllTheyOwn) {
       packed_copy<I>& c = *(*copy = new_record<packed_copy<I>>().release());
       fill(c.partition, c.start, c.index, c.values, c.conj_values);
     }
-    lu_smoother<I>& l = *(a.smoother = new_record<lu_smoother<I>>().release());
-    fill(l.lower_values, l.lower_row_start, l.lower_columns, l.upper_values, l.upper_row_start,
-         l.upper_columns, l.work);
     solve_schedule<I>& s = *(a.schedule = new_record<solve_schedule<I>>().release());
     fill(s.arrays, s.inverse, s.work_vector);
     for (packed_side<I>* side : {&s.lower, &s.upper}) fill(side->slices, side->col_index, side->values);

@@ -205,6 +205,23 @@ class held_matrix {
   operator typename call::matrix *() const { return handle; }
   typename call::matrix* operator->() const { return handle; }
 
+  // Writes other values into the arrays that the handle was made over.
+  void store(const dense<T>& model) {
+    const std::int64_t n = how.block_size;
+    const bool by_rows = how.layout == OZR_SPARSE_ROW_MAJOR,
+               by_columns = how.format == sparse::storage_format::csc;
+    for (std::size_t line = 0; line < row_end.size(); ++line) {
+      for (I p = row_start[line] - how.base; p < row_end[line] - how.base; ++p) {
+        const std::int64_t index = col_index[p] - how.base, row = by_columns ? index : line,
+                           column = by_columns ? line : index;
+        for (std::int64_t i = 0; i < n * n; ++i) {
+          values[p * n * n + i] =
+              model(row * n + (by_rows ? i / n : i % n), column * n + (by_rows ? i % n : i / n));
+        }
+      }
+    }
+  }
+
   form how;
   std::vector<I> row_start, row_end, col_index, row_index;
   std::vector<T> values;

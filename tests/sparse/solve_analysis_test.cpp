@@ -455,6 +455,32 @@ TEST(AnalysedSolves, GiveTheSameBitsAlongRenumberedRows) {
   EXPECT_TRUE(close(y, expected[2], tolerance<double>(matrix.longest_row, magnitude(y))));
 }
 
+// They are too long for slices, and for one thread.
+TEST(AnalysedSolves, AddUpLongRowsInParts) {
+  using call = calls<double, std::int32_t>;
+  const ozr_sparse_descriptor lower = triangle(OZR_SPARSE_LOWER), upper = triangle(OZR_SPARSE_UPPER),
+                              whole = symmetric(OZR_SPARSE_FULL);
+  twins<double, std::int32_t> matrix(bordered());
+  matrix.prepare_solve(OZR_SPARSE_PLAIN, lower);
+  matrix.prepare_solve(OZR_SPARSE_PLAIN, upper);
+  matrix.prepare_step(whole);
+  const solve_schedule<std::int32_t>& of_steps = *matrix.schedule(OZR_SPARSE_FULL);
+  EXPECT_GT(of_steps.threads, 1);
+  EXPECT_EQ(of_steps.lower.apart.count, 3);
+  EXPECT_EQ(of_steps.upper.apart.count, 1);
+  for (const ozr_sparse_descriptor& how : {lower, upper}) matrix.expect_equal_solve(OZR_SPARSE_PLAIN, how, 3);
+  matrix.expect_equal_steps(whole.fill);
+
+  std::vector<std::vector<double>> results;
+  for (const int budget : budgets) {
+    const budget_scope scope(budget);
+    std::vector<double> x = matrix.b;
+    ASSERT_EQ(call::symgs(OZR_SPARSE_PLAIN, matrix.analysed, whole, 3, matrix.b.data(), x.data()), 0);
+    results.push_back(x);
+    EXPECT_EQ(results.back(), results.front()) << "budget " << budget;
+  }
+}
+
 // Threads that solve and sweep with one handle share its schedule, or do without.
 TEST(AnalysedSolves, ServeSeveralThreadsAtOnce) {
   twins<double, std::int64_t> matrix(grid());
@@ -591,12 +617,14 @@ TEST(AnalysedSolves, SmoothAsWithoutAnAnalysis) {
     smoothed<std::int64_t> plain(block_size), analysed(block_size);
     ASSERT_EQ(call::set_lu_smoother_hint(analysed.matrix, 10, general, 10), 0);
     ASSERT_EQ(call::optimize(analysed.matrix), 0);
-    EXPECT_EQ(analysed.step(), plain.step());
-    // Only blocks of 4 are read from the copies, which a new analysis makes anew.
+    const std::vector<double> before = plain.step();
+    EXPECT_EQ(analysed.step(), before);
+    // The residual and the triangles are of the same moment.
     for (auto* each : {&plain, &analysed}) {
       for (double& value : each->matrix.values) value += value == 32 ? 0 : value;
     }
-    EXPECT_EQ(analysed.step() == plain.step(), block_size != 4);
+    const std::vector<double> changed = analysed.step();
+    EXPECT_TRUE(changed == before || changed == plain.step());
     ASSERT_EQ(call::optimize(analysed.matrix), 0);
     EXPECT_EQ(analysed.step(), plain.step());
   }

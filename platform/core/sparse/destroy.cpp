@@ -4,8 +4,6 @@
 #include "common/sparse_qr/release.h"
 #include "platform/core/sparse/handle.h"
 
-extern "C" int32_t ozr_blas_ozr_jit_destroy(void* kernel);
-
 namespace ozr_core {
 namespace {
 
@@ -35,17 +33,11 @@ void free_copy(packed_copy<I>* copy) {
 template <class I>
 void free_schedule(solve_schedule<I>* schedule) {
   if (!schedule) return;
-  for (const packed_side<I>& side : {schedule->lower, schedule->upper})
-    free_all(side.slices, side.col_index, side.values);
+  for (const packed_side<I>& side : {schedule->lower, schedule->upper}) {
+    free_all(side.slices, side.col_index, side.values, side.apart.rows, side.apart.col_index,
+             side.apart.values, side.apart.sums);
+  }
   free_all(schedule->arrays, schedule->inverse, schedule->work_vector, schedule);
-}
-
-template <class I>
-void free_smoother(lu_smoother<I>* smoother) {
-  if (!smoother) return;
-  ozr_blas_ozr_jit_destroy(smoother->product_kernel);
-  free_all(smoother->lower_values, smoother->lower_row_start, smoother->lower_columns, smoother->upper_values,
-           smoother->upper_row_start, smoother->upper_columns, smoother->work, smoother);
 }
 
 template <class I>
@@ -54,7 +46,6 @@ void free_analysis(analysis_block<I>* block) {
   free_copy(block->spare_copies[0]);
   free_copy(block->spare_copies[1]);
   free_schedule(block->schedule);
-  free_smoother(block->smoother);
   free_copy(block->slab_copy);
   free_copy(block->sliced_copy);
   free_all(block->partition, block->lower_partition, block->upper_partition, block);
@@ -76,7 +67,10 @@ void free_storage(storage<I>* matrix) {
 template <class I>
 status destroy(handle<I>* matrix) {
   if (!matrix) return status::success;
-  drop_snapshots(*matrix);
+  // The copies of the triangles point to values in the storage's own diagonal record.
+  for (storage<I>* made : {matrix->transposed_storage, matrix->lower_storage, matrix->upper_storage})
+    free_storage(made);
+  if (matrix->lent) free_all(matrix->lent->position, matrix->lent);
   if (matrix->format == storage_format::coo) {
     ozr_serv_free(matrix->storage);
   } else {
@@ -91,25 +85,6 @@ status destroy(handle<I>* matrix) {
 }
 
 }  // namespace
-
-template <class I>
-void drop_snapshots(handle<I>& matrix) {
-  // The copies of the triangles point to values in the storage's own diagonal record.
-  for (storage<I>** made : {&matrix.transposed_storage, &matrix.lower_storage, &matrix.upper_storage}) {
-    free_storage(std::exchange(*made, nullptr));
-  }
-  if (matrix.storage && matrix.format != storage_format::coo) {
-    ozr_serv_free(std::exchange(matrix.storage->conj_values, nullptr));
-    free_diagonal(std::exchange(matrix.storage->diagonal, nullptr));
-    free_analysis(std::exchange(matrix.storage->analysis, nullptr));
-  }
-  for (plan_node<I>* node : matrix.plans) {
-    for (; node; node = node->next) drop_functions(*node);
-  }
-}
-template void drop_snapshots(handle<int64_t>&);
-template void drop_snapshots(handle<int32_t>&);
-
 }  // namespace ozr_core
 
 #define OZR_EXPORT_DESTROY(w, I)                              \

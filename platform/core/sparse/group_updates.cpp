@@ -3,6 +3,9 @@
 // What the rows of a slice need from outside is added up for all of them at once. Then they follow each
 // other. Mostly a row waits for its neighbour alone, whose result stays in a register: it costs one
 // multiplication.
+#include <algorithm>
+#include <numeric>
+
 #include "common/times.h"
 #include "platform/core/sparse/kernels.h"
 #include "platform/core/sparse/lane_sums.h"
@@ -22,6 +25,41 @@ constexpr int64_t rows_ahead = 192;
 // The compiler knows no such instruction for the oldest of our processors, which ignore it.
 void prefetch_to_write(const void* place) { asm("prefetchw (%0)" : : "r"(place)); }
 
+// What a group gives to a long row. Several sums hide how long an addition takes.
+template <class T, class I>
+T sum_for_long_row(const long_rows<I>& apart, int64_t group, int64_t k, const T* x) {
+  constexpr int64_t width = 8;
+  const T* const values = static_cast<const T*>(apart.values);
+  const I* const col_index = apart.col_index;
+  int64_t p = apart.start[group * apart.count + k];
+  const int64_t end = apart.start[group * apart.count + k + 1];
+  T sums[width] = {};
+  for (; p + width <= end; p += width) {
+    for (int64_t i = 0; i < width; ++i) sums[i] += values[p + i] * x[col_index[p + i]];
+  }
+  for (int64_t i = 0; p < end; ++i, ++p) sums[i] += values[p] * x[col_index[p]];
+  return std::accumulate(sums, sums + width, T{});
+}
+
+// All that a long row gets from other groups. Without x the sums are there.
+template <class T, class I>
+T sum_of_long_row(const solve_schedule<I>& schedule, const long_rows<I>& apart, int64_t row, const T* x) {
+  const int64_t k = std::lower_bound(apart.rows, apart.rows + apart.count, row) - apart.rows;
+  if (k == apart.count || apart.rows[k] != row) return T{};
+  const T* const sums = static_cast<const T*>(apart.sums);
+  T sum{};
+  for (int64_t group = 0; group < schedule.group_count; ++group) {
+    sum += x ? sum_for_long_row(apart, group, k, x) : sums[group * apart.count + k];
+  }
+  return sum;
+}
+
+template <class T, class I>
+void keep_sums(const long_rows<I>& apart, int64_t group, const T* x) {
+  T* const sums = static_cast<T*>(apart.sums) + group * apart.count;
+  for (int64_t k = 0; k < apart.count; ++k) sums[k] = sum_for_long_row(apart, group, k, x);
+}
+
 // The slots of one slice on one side of the diagonal.
 template <class T, class I>
 class slice_view {
@@ -34,6 +72,7 @@ class slice_view {
                      slice_.has_chain) {}
 
   bool has_inner() const { return inner_width_ > 0; }
+  bool has_long_row() const { return slice_.has_long_row; }
 
   // The values next to the diagonal.
   const T* chain() const {
@@ -105,21 +144,30 @@ class slice_view {
 // Updates the rows of a slice. `neighbour` is the result of the row that came before them, and becomes that
 // of the one that comes last.
 template <row_rule Rule, class T, class I>
-void update_slice(const group_update<T, I>& u, int64_t number, int64_t first_row, int64_t rows,
+void update_slice(const group_update<T, I>& u, int64_t number, int64_t first_row, int64_t rows, bool has_sums,
                   T& neighbour) {
   constexpr bool down = Rule != row_rule::solve_upper;
   constexpr bool keeps_rest = Rule == row_rule::relax || Rule == row_rule::relax_from_zero;
-  const slice_view<T, I> own(down ? u.schedule->lower : u.schedule->upper, number);
+  const packed_side<I>& side = down ? u.schedule->lower : u.schedule->upper;
+  const slice_view<T, I> own(side, number);
+  const T* const x = has_sums ? nullptr : u.out;
+  const auto add_long_rows = [&](const packed_side<I>& from, T* sums) {
+    for (int64_t lane = 0; lane < rows; ++lane)
+      sums[lane] += sum_of_long_row(*u.schedule, from.apart, first_row + lane, x);
+  };
   prefetch_to_write(u.out + first_row + (down ? rows_ahead : -rows_ahead));
   if constexpr (keeps_rest) prefetch_to_write(u.rest + first_row + rows_ahead);
   T rest[packed_height], above[packed_height] = {};
   lane_sums<T> outer;
   own.add_outer(u.out, down ? 1 : -1, outer);
   outer.copy_to(rest);
+  if (own.has_long_row()) add_long_rows(side, rest);
   if constexpr (Rule == row_rule::relax) {
     lane_sums<T> upper;
-    slice_view<T, I>(u.schedule->upper, number).add_all(u.out, first_row, rows, 1, upper);
+    const slice_view<T, I> other(u.schedule->upper, number);
+    other.add_all(u.out, first_row, rows, 1, upper);
     upper.copy_to(above);
+    if (other.has_long_row()) add_long_rows(u.schedule->upper, above);
   }
   static constexpr T ones[packed_height] = {1, 1, 1, 1, 1, 1, 1, 1};
   const T* const scale = u.inverse ? u.inverse + first_row : ones;
@@ -154,7 +202,7 @@ void update_slice(const group_update<T, I>& u, int64_t number, int64_t first_row
 
 // Gets a record of its own, which the compiler keeps in registers. Whole slices have code of their own.
 template <row_rule Rule, class T, class I>
-[[gnu::flatten]] void update_group(const group_update<T, I> u, int64_t group) {
+[[gnu::flatten]] void update_group(const group_update<T, I> u, int64_t group, bool has_sums) {
   constexpr bool down = Rule != row_rule::solve_upper;
   const solve_schedule<I>& schedule = *u.schedule;
   const int64_t begin = schedule.group_row_start[group], end = schedule.group_row_start[group + 1];
@@ -166,12 +214,14 @@ template <row_rule Rule, class T, class I>
   const slice_view<T, I> at_edge(down ? schedule.lower : schedule.upper, first + edge / packed_height);
   if (at_edge.chain()[edge % packed_height] != T(0)) neighbour = u.out[down ? begin - 1 : end];
 
-  if (!down && remainder > 0) update_slice<Rule>(u, first + whole, end - remainder, remainder, neighbour);
+  if (!down && remainder > 0)
+    update_slice<Rule>(u, first + whole, end - remainder, remainder, has_sums, neighbour);
   for (int64_t step = 0; step < whole; ++step) {
     const int64_t k = down ? step : whole - 1 - step;
-    update_slice<Rule>(u, first + k, begin + k * packed_height, packed_height, neighbour);
+    update_slice<Rule>(u, first + k, begin + k * packed_height, packed_height, has_sums, neighbour);
   }
-  if (down && remainder > 0) update_slice<Rule>(u, first + whole, end - remainder, remainder, neighbour);
+  if (down && remainder > 0)
+    update_slice<Rule>(u, first + whole, end - remainder, remainder, has_sums, neighbour);
 }
 
 template <class T, class I>
@@ -185,30 +235,42 @@ template <class T, class I>
     slice_view<T, I>(schedule.lower, number).add_all(u.in, row, rows, -1, lower);
     T sums[packed_height];
     lower.copy_to(sums);
-    for (int64_t i = 0; i < rows; ++i) u.out[row + i] += sums[i];
+    const bool has_long_row = slice_view<T, I>(schedule.lower, number).has_long_row();
+    for (int64_t i = 0; i < rows; ++i) {
+      u.out[row + i] += sums[i];
+      if (has_long_row) u.out[row + i] += sum_of_long_row(schedule, schedule.lower.apart, row + i, u.in);
+    }
   }
 }
 
 template <class T, class I>
 void update(const group_update<T, I>& u, int64_t begin, int64_t end) {
   using enum row_rule;
+  const bool is_part = end - begin < u.schedule->group_count, down = u.rule != solve_upper;
+  const long_rows<I>& apart = (down ? u.schedule->lower : u.schedule->upper).apart;
   for (int64_t step = 0; step < end - begin; ++step) {
+    const int64_t group = down ? begin + step : end - 1 - step;
     switch (u.rule) {
       case solve_lower:
-        update_group<solve_lower>(u, begin + step);
+        update_group<solve_lower>(u, group, is_part);
         break;
       case solve_upper:
-        update_group<solve_upper>(u, end - 1 - step);
+        update_group<solve_upper>(u, group, is_part);
         break;
       case relax:
-        update_group<relax>(u, begin + step);
+        update_group<relax>(u, group, is_part);
         break;
       case relax_from_zero:
-        update_group<relax_from_zero>(u, begin + step);
+        update_group<relax_from_zero>(u, group, is_part);
         break;
       case add_lower:
-        ozr_core::add_lower(u, begin + step);
+        ozr_core::add_lower(u, group);
+        continue;
+      case sum_upper:
+        keep_sums(u.schedule->upper.apart, group, u.out);
+        continue;
     }
+    if (is_part && apart.count > 0) keep_sums(apart, group, u.out);
   }
 }
 

@@ -40,14 +40,4 @@ status make_handle(element_code elements, storage_format format, const Storage& 
   return status::success;
 }
 
-// Its calls take the ordinary way until the next optimise step.
-template <class I>
-void drop_functions(plan_node<I>& plan) {
-  plan.callback = plan.mv_callback = plan.row_major_kernel = plan.column_major_kernel = nullptr;
-}
-
-// Frees everything that was made from the matrix, and takes the prepared functions out of the plans.
-template <class I>
-void drop_snapshots(handle<I>& matrix);
-
 }  // namespace ozr_core

@@ -10,6 +10,14 @@ namespace {
 
 using ozr::sparse::substitution;
 
+template <class T, class I>
+T diagonal_element(const substitution<T, I>& s, int64_t row) {
+  int64_t p = s.diagonal.begin(row);
+  T element = s.triangle.values[p];
+  while (++p < s.diagonal.end(row)) element += s.triangle.values[p];
+  return element;
+}
+
 // Gets a record of its own, which the compiler keeps in registers.
 template <bool Down, class T, class I>
 void substitute(const substitution<T, I> s, int64_t rows) {
@@ -17,7 +25,7 @@ void substitute(const substitution<T, I> s, int64_t rows) {
   T neighbour{};
   for (int64_t step = 0; step < rows; ++step) {
     const int64_t row = Down ? step : rows - 1 - step;
-    const T scale = s.inverse ? s.inverse[row] : T(1);
+    const T scale = s.unit ? T(1) : T(1) / diagonal_element(s, row);
     const auto solve_with = [&](int64_t first, int64_t last) {
       T rest = ozr::times(s.alpha, s.x[row]);
       for (int64_t p = first; p < last; ++p) rest -= triangle.values[p] * s.y[triangle.column(p)];

@@ -86,8 +86,11 @@ std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* fou
         found[count++] = diagonal;
     }
     if (count == known) continue;  // the rule where neighbouring rows are alike
-    std::sort(found, found + count);
-    known = std::unique(found, found + count) - found;
+    // One long row may have left many.
+    I* const added = found + known;
+    std::sort(added, found + count);
+    known = std::unique(added, found + count) - found;
+    std::inplace_merge(found, added, found + known);
   }
   return known;
 }
@@ -198,7 +201,8 @@ status multiply(const handle<I>& matrix, const plan_node<I>& plan, const dense_p
   const Product<T, I> product = {{from->rows, from->columns, copy.start, copy.index,
                                   static_cast<const T*>(copy.values), plan.op == operation::conj_transposed,
                                   p.alpha, p.in, p.beta, p.out}};
-  for_row_ranges(copy.count, from->nnz,
+  constexpr std::int64_t speedup = 3;  // over entries that are read row by row
+  for_row_ranges(copy.count, from->nnz / speedup,
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
   return status::success;
 }

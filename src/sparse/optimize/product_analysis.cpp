@@ -96,11 +96,11 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
                   is_complex<T> && plan.op == operation::conj_transposed, plan.expected_calls,
                   list == mv_plans, function);
     // The first time a plan does without its copy. Whoever asks again learns why there is none.
-    if (packed != status::success && plan.callback) return packed;
+    if (!plan.callback) packed = status::success;
   }
   if (!function) function = multiply_prepared<T, I>;
   set_function(plan, function);
-  return status::success;
+  return packed;
 }
 
 template <class T, class I>

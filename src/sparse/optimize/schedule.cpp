@@ -286,10 +286,14 @@ bool order_tasks(const draft<I>& made, I* list) {
   return true;
 }
 
-// The width is an average, and threads that wait hold a task, too. Below 2 they lose more than they gain.
+// The width is an average, and threads that wait hold a task, too. Below 2 they lose more than they gain, and so
+// they do where they save less than it takes to start them.
 template <class I>
 std::int64_t threads_for(const draft<I>& made) {
-  return made.width < 2 ? 1 : std::min<std::int64_t>(made.tasks, std::llround(2 * made.width));
+  constexpr double start = 4096;  // in rows
+  const double saved = static_cast<double>(made.group_row_start[made.groups]) * (1 - 1 / made.width);
+  return made.width < 2 || saved < start ? 1
+                                         : std::min<std::int64_t>(made.tasks, std::llround(2 * made.width));
 }
 
 // Several arrays in one block.

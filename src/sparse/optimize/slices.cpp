@@ -14,7 +14,7 @@
 namespace ozr::sparse {
 namespace {
 
-// Calls visit(number, rows) for every slice.
+// Calls visit(number, rows, group) for every slice.
 template <class I, class Visit>
 void slice_walk(const solve_schedule<I>& schedule, const Visit& visit) {
   const I* const start = schedule.group_row_start;
@@ -22,7 +22,7 @@ void slice_walk(const solve_schedule<I>& schedule, const Visit& visit) {
     for (std::int64_t group = begin; group < end; ++group) {
       std::int64_t number = schedule.group_first_slice[group];
       for (std::int64_t row = start[group]; row < start[group + 1]; row += packed_height) {
-        visit(number++, range{row, std::min<std::int64_t>(row + packed_height, start[group + 1])});
+        visit(number++, range{row, std::min<std::int64_t>(row + packed_height, start[group + 1])}, group);
       }
     }
   });
@@ -52,13 +52,99 @@ row_entries divide_row(const triangle_pattern<I>& side, bool lower, const range&
   return {{outer, last}, {inner, outer}, {first, inner}};
 }
 
+// What a long row keeps apart: its entries in the columns of other groups.
+template <class I>
+range entries_apart(const solve_schedule<I>& schedule, const triangle_pattern<I>& side, bool lower,
+                    std::int64_t group, std::int64_t row) {
+  const std::int64_t first = side.begin(row), last = side.end(row);
+  const auto find = [&](I column) {
+    const I* const columns = side.col_index;
+    return std::lower_bound(columns + first, columns + last, static_cast<I>(column + side.base)) - columns;
+  };
+  if (lower) return {first, find(schedule.group_row_start[group])};
+  // Columns without a row go with the last group.
+  return {group + 1 < schedule.group_count ? find(schedule.group_row_start[group + 1]) : last, last};
+}
+
+template <class I>
+std::int64_t group_of(const solve_schedule<I>& schedule, std::int64_t row) {
+  const I* const start = schedule.group_row_start;
+  return std::upper_bound(start, start + schedule.group_count, row) - start - 1;
+}
+
+// Takes out the rows that are much longer than the average.
+template <class T, class I>
+status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side,
+                  packed_side<I>& packed) {
+  constexpr std::int64_t least_length = 256, times_average = 16;
+  const std::int64_t rows = schedule.rows(), groups = schedule.group_count;
+  std::int64_t entries = 0, count = 0;
+  for (std::int64_t row = 0; row < rows; ++row) entries += side.end(row) - side.begin(row);
+  const std::int64_t longest = least_length + times_average * entries / rows;
+  const auto is_long = [&](std::int64_t row) { return side.end(row) - side.begin(row) > longest; };
+  for (std::int64_t row = 0; row < rows; ++row) count += is_long(row);
+  // With many of them, there would be more places for sums than entries.
+  if (groups == 1 || count == 0 || count * groups > entries) return status::success;
+
+  long_rows<I>& apart = packed.apart;
+  apart.rows = storage_array<I>(count + count * groups + 1).release_to_owner();
+  apart.sums = storage_array<T>(count * groups).release_to_owner();
+  if (!apart.rows || !apart.sums) return status::no_memory;
+  for (std::int64_t row = 0; row < rows; ++row) {
+    if (is_long(row)) apart.rows[apart.count++] = static_cast<I>(row);
+  }
+  I* const start = apart.start = apart.rows + count;
+  std::fill_n(start, count * groups + 1, I{0});
+  // Calls visit(position, cell) for all entries of a row, in their order.
+  const auto visit_entries = [&](std::int64_t k, const auto& visit) {
+    const std::int64_t row = apart.rows[k];
+    const range own = entries_apart(schedule, side, lower, group_of(schedule, row), row);
+    std::int64_t group = own.empty() ? 0 : group_of(schedule, std::min(side.column(own.begin), rows - 1));
+    for (std::int64_t p = own.begin; p < own.end; ++p) {
+      while (group + 1 < groups && side.column(p) >= schedule.group_row_start[group + 1]) ++group;
+      visit(p, group * count + k);
+    }
+  };
+  const auto for_long_rows = [&](const auto& visit) {
+    for_row_ranges(count, count * longest, [&](std::int64_t begin, std::int64_t end) {
+      for (std::int64_t k = begin; k < end; ++k) visit_entries(k, visit);
+    });
+  };
+  for_long_rows([&](std::int64_t, std::int64_t cell) { ++start[cell + 1]; });
+  std::partial_sum(start, start + count * groups + 1, start);
+  workspace<I> col_index = storage_array<I>(start[count * groups]);
+  workspace<T> values = storage_array<T>(start[count * groups]);
+  const workspace<I> next(count * groups);
+  if (!col_index || !values || !next) return status::no_memory;
+  std::copy_n(start, count * groups, next.data());
+  for_long_rows([&](std::int64_t p, std::int64_t cell) {
+    const I place = next[cell]++;
+    col_index[place] = static_cast<I>(side.column(p));
+    values[place] = side.values[p];
+  });
+  apart.col_index = col_index.release_to_owner();
+  apart.values = values.release_to_owner();
+  return status::success;
+}
+
 // The entries of a slice, lane by lane, and the slots that they need.
 template <class T, class I>
 class slice_entries {
  public:
-  slice_entries(const triangle_rows<T, I>& side, bool lower, const range& rows) : side_(side) {
+  slice_entries(const solve_schedule<I>& schedule, const long_rows<I>& apart, const triangle_rows<T, I>& side,
+                bool lower, const range& rows, std::int64_t group)
+      : side_(side) {
+    const I *long_row = std::lower_bound(apart.rows, apart.rows + apart.count, rows.begin), *const no_more =
+                                                                                                apart.rows +
+                                                                                                apart.count;
     for (std::int64_t row = rows.begin; row < rows.end; ++row) {
-      const row_entries& own = lanes_[row - rows.begin] = divide_row(side, lower, rows, row);
+      row_entries& own = lanes_[row - rows.begin] = divide_row(side, lower, rows, row);
+      if (long_row != no_more && *long_row == row) {
+        const range taken = entries_apart(schedule, side, lower, group, row);
+        (lower ? own.outer.begin : own.outer.end) = lower ? taken.end : taken.begin;
+        has_long_row_ = true;
+        ++long_row;
+      }
       outer_width_ = std::max(outer_width_, own.outer.size());
       inner_width_ = std::max(inner_width_, own.inner.size());
       has_chain_ |= !own.chain.empty();
@@ -70,9 +156,13 @@ class slice_entries {
   slice<I> measure() const {
     const bool regular = is_regular();
     const std::int64_t indices = outer_width_ * (regular ? 1 : packed_height) + inner_width_ * packed_height;
-    if (!fits<std::int32_t>(indices)) return {0, std::numeric_limits<I>::max(), 0, false, false};
-    return {static_cast<I>(outer_width_ + inner_width_ + has_chain_), static_cast<I>(indices),
-            static_cast<std::int32_t>(outer_width_), regular, has_chain_};
+    if (!fits<std::int32_t>(indices)) return {0, std::numeric_limits<I>::max(), 0, false, false, false};
+    return {static_cast<I>(outer_width_ + inner_width_ + has_chain_),
+            static_cast<I>(indices),
+            static_cast<std::int32_t>(outer_width_),
+            regular,
+            has_chain_,
+            has_long_row_};
   }
 
   void pack(bool regular, I* columns, T* values) const {
@@ -115,7 +205,7 @@ class slice_entries {
   const triangle_rows<T, I>& side_;
   row_entries lanes_[packed_height];  // empty where a short slice has no row
   std::int64_t outer_width_ = 0, inner_width_ = 0;
-  bool has_chain_ = false;
+  bool has_chain_ = false, has_long_row_ = false;
 };
 
 // Turns the sizes of the slices into their places. False when the index type can't count them.
@@ -160,11 +250,13 @@ status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T,
 template <class T, class I>
 status pack_side(const solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side,
                  packed_side<I>& packed) {
+  const status taken_out = keep_apart(schedule, lower, side, packed);
+  if (taken_out != status::success) return taken_out;
   const std::int64_t count = schedule.group_first_slice[schedule.group_count];
   workspace<slice<I>> slices = storage_array<slice<I>>(count + 1);
   if (!slices) return status::no_memory;
-  slice_walk(schedule, [&](std::int64_t number, const range& rows) {
-    slices[number] = slice_entries(side, lower, rows).measure();
+  slice_walk(schedule, [&](std::int64_t number, const range& rows, std::int64_t group) {
+    slices[number] = slice_entries(schedule, packed.apart, side, lower, rows, group).measure();
   });
   slices[count] = {};
   if (!place_slices(slices)) return status::no_memory;
@@ -172,13 +264,15 @@ status pack_side(const solve_schedule<I>& schedule, bool lower, const triangle_r
   workspace<I> col_index = storage_array<I>(slices[count].first_index);
   workspace<T> values = storage_array<T>(slices[count].first_slot * packed_height);
   if (!col_index || !values) return status::no_memory;
-  slice_walk(schedule, [&](std::int64_t number, const range& rows) {
+  slice_walk(schedule, [&](std::int64_t number, const range& rows, std::int64_t group) {
     const slice<I>& own = slices[number];
-    slice_entries(side, lower, rows)
+    slice_entries(schedule, packed.apart, side, lower, rows, group)
         .pack(own.is_regular, col_index.data() + own.first_index,
               values.data() + own.first_slot * packed_height);
   });
-  packed = {slices.release_to_owner(), col_index.release_to_owner(), values.release_to_owner()};
+  packed.slices = slices.release_to_owner();
+  packed.col_index = col_index.release_to_owner();
+  packed.values = values.release_to_owner();
   return status::success;
 }
 
@@ -188,6 +282,7 @@ template <class T, class I>
 status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side) {
   packed_side<I>& packed = lower ? schedule.lower : schedule.upper;
   if (packed.slices) return status::success;
+  release(packed);  // what an attempt without memory has left
   if (!schedule.row_place) return pack_side(schedule, lower, side, packed);
   line_arrays<I, T> copy;
   const status copied = copy_renumbered(schedule, side, copy);

@@ -52,24 +52,39 @@ triangle_rows<T, I> side_of(const storage<I>& from, bool lower) {
   return {{start, is_complete, rows.row_end, -rows.base, rows.col_index, rows.base}, values};
 }
 
+// What lies between the two triangles.
+template <class I>
+triangle_pattern<I> diagonal_of(const storage<I>& from) {
+  const diagonal_record<I>& diagonal = *from.diagonal;
+  const bool is_complete = !diagonal.lower_end;
+  return {diagonal.diag_pos,
+          0,
+          is_complete ? diagonal.diag_pos : diagonal.upper_start,
+          is_complete,
+          from.col_index,
+          from.index_base};
+}
+
 // Whether op(A) is a lower triangle.
 template <class I>
 bool solves_lower(const plan_node<I>& plan) {
   return (plan.how.fill == fill_mode::lower) == (plan.op == operation::plain);
 }
 
-// The strict triangle of op(A).
-template <class T, class I>
-triangle_rows<T, I> solved_side(const handle<I>& matrix, const plan_node<I>& plan) {
-  const bool is_stored = plan.op == operation::plain;
-  return side_of<T>(is_stored ? *matrix.storage : *triangle_of(matrix, plan.how.fill), solves_lower(plan));
+// The storage that holds the triangle of op(A).
+template <class I>
+const storage<I>& solved_storage(const handle<I>& matrix, const plan_node<I>& plan) {
+  return plan.op == operation::plain ? *matrix.storage : *triangle_of(matrix, plan.how.fill);
 }
 
+// The stored values may have changed since the analysis, so the diagonal is read beside them.
 template <class T, class I>
 status substitute(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
                   const right_hand_sides<T>& sides) {
-  core::run(substitution<T, I>{solved_side<T>(matrix, plan), solves_lower(plan),
-                               inverse_diagonal<T>(matrix, how), sides.alpha, sides.x, sides.y},
+  const storage<I>& from = solved_storage(matrix, plan);
+  const bool lower = solves_lower(plan), unit = how.diagonal == diagonal_kind::unit;
+  core::run(substitution<T, I>{side_of<T>(from, lower), lower, unit, diagonal_of(from), sides.alpha, sides.x,
+                               sides.y},
             0, matrix.rows);
   return status::success;
 }
@@ -148,6 +163,11 @@ void run_step(const schedule_use<I>& use, const group_update<T, I>& down, bool w
               std::int64_t entries) {
   using update = group_update<T, I>;
   T* const x = down.out;
+  if (use && down.rule == row_rule::relax && down.schedule->upper.apart.count > 0) {
+    const update sums = {.schedule = down.schedule, .rule = row_rule::sum_upper, .in = nullptr, .out = x};
+    for_row_ranges(down.schedule->group_count, entries,
+                   [&](std::int64_t begin, std::int64_t end) { core::run(sums, begin, end); });
+  }
   // rest := b - L x, x := inv(D) (rest - U x)
   run_sweep(use, down);
   // x := inv(D + U) rest
@@ -254,8 +274,9 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
       return status::failed;
     if (made->task_count > 1) schedule = made.release();
   }
+  const bool lower = solves_lower(plan);
   if (schedule &&
-      ensure_slices(*schedule, solves_lower(plan), solved_side<T>(matrix, plan)) != status::success)
+      ensure_slices(*schedule, lower, side_of<T>(solved_storage(matrix, plan), lower)) != status::success)
     return status::failed;
   if (schedule && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
     return status::failed;
@@ -348,7 +369,8 @@ status analyse(handle<I>* matrix, plan_node<I>* plan, storage_format format,
   if (!matrix || !plan) return status::null_argument;
   if (!matrix->storage) return status::failed;
   if (matrix->format != format) return status::unsupported;
-  if (!matrix->storage->values) return status::failed;
+  plan->drop_functions();
+  if (operand<char, I>(format, *matrix->storage).is_pattern()) return status::failed;
   return prepare(*matrix, *plan);
 }
 
