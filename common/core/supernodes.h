@@ -17,6 +17,9 @@ struct pivot_counts {
     replaced += other.replaced, positive += other.positive, negative += other.negative;
     return *this;
   }
+  friend pivot_counts operator-(const pivot_counts& all, const pivot_counts& some) {
+    return {all.replaced - some.replaced, all.positive - some.positive, all.negative - some.negative};
+  }
 };
 
 // All that an update reads of its source: the end of a factored panel, and its D.

@@ -46,6 +46,9 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   Int* schedule = nullptr;
 
   // Queue launchers only.
+  // Above 0: only so many supernodes, the first of the schedule, are made anew. The panels of the others stay.
+  std::int64_t scheduled = 0;
+  pivot_counts* counts_of_supernode = nullptr;  // may be null
   Int schur_mode = 0;  // 1: the trailing block isn't factorised but written, by rows; 2: then factorised
   Int schur_size = 0;  // its columns; they begin a supernode, and their supernodes end the schedule
   T* schur_block = nullptr;

@@ -6,14 +6,17 @@
    factors_kept   How many factors of matrices with this pattern the handle keeps,
    factor_number  and which of them this call means, from 1.
    type, phase    See below.
-   n, a, ia, ja   Compressed rows, n >= 1; ia[0] is the base. Any order within a row; repeats add up;
-   diagonals may be missing. All types but the unsymmetric ones give the upper triangle only. ia, ja and perm
-   are read in the analysis, a in each factorisation (and in the analysis with matching). The solver keeps its
-   own copy and never writes them. perm           Marks of rows, or a list of changed rows: see the positions.
+   n, a, ia, ja   Compressed rows, n >= 1; ia[0] is the base. Any order within a row; repeats add up; diagonals
+                  may be missing. All types but the unsymmetric ones give the upper triangle only. ia, ja and perm
+                  are read in the analysis, a in each factorisation (and in the analysis with matching). The
+                  solver keeps its own copy and never writes them.
+   perm           Marks of rows: see the positions.
    nrhs, b, x     Two separate arrays of nrhs columns with n rows, one behind the other. nrhs may change from
-   call to call; 0 solves nothing. control        64 integers. All zero means double, one-based, A itself, 1 x
-   1 pivots, no matching, in core. Positions without a name here are neither read nor written. message_level
-   0 prints nothing. error          Written by every call.
+                  call to call; 0 solves nothing.
+   control        64 integers. All zero means double, one-based, A itself, 1 x 1 pivots, no matching, in core.
+                  Positions without a name here are neither read nor written.
+   message_level  0 prints nothing.
+   error          Written by every call.
 
    Success of a whole solve means a right answer. Pivots are chosen inside a supernode, and one below 1e-13
    (single 1e-6) of the largest scaled entry is replaced by 1e-8 (3e-4) of it, so the solver measures each
@@ -55,7 +58,7 @@ enum ozr_tembrix_phase {
 
 /* Positions of the control array, from 0. What only saves work or helps pivoting is dropped where it doesn't
    go with the rest: matching with marked rows or blocks; grouping of similar rows for unsymmetric types and
-   out of core; the list of changed rows with single precision, blocks, out of core or several processes. */
+   out of core; changed rows with single precision, blocks, out of core or several processes. */
 enum ozr_tembrix_position {
   /* Read in the analysis. */
   OZR_TEMBRIX_SINGLE_PRECISION = 27, /* not 0: a, b and x are floats */
@@ -82,10 +85,9 @@ enum ozr_tembrix_position {
   /* Read in a factorisation. */
   OZR_TEMBRIX_PIVOTING = 20, /* 0 and 2: pivots of 1 x 1; else Bunch-Kaufman */
   OZR_TEMBRIX_NAN_TEST = 26, /* not 0: a is searched for NaN */
-  /* 1: perm holds a count, then for each changed row its number from 0 and a spare word. All changed rows
-     must be listed; only what they reach is factorised again, with the results of a whole factorisation. The
-     first such call after any other factorises everything. These calls run on one thread, and so do solves
-     while the position holds 1; their refinement may end before the steps asked for. Not with marked rows. */
+  /* 1: only what changed values reach is factorised again, with the results of a whole factorisation. The first
+     such call after any other factorises everything. The solver finds the changes; perm may list them, and isn't
+     read. Not with marked rows. */
   OZR_TEMBRIX_CHANGED_ROWS = 38,
 
   /* Read in a solve. */

@@ -33,7 +33,7 @@ class queue_factorisation {
   }
 
   void run(std::int64_t team) {
-    std::fill_n(given_.factored, view_.supernodes, 0);
+    clear_flags();
     if (!factor_.is_possible()) return factor_.report({}, factorisation_failed);
     const bool has_schur_block = first_trailing_ <= view_.supernodes;
     if (has_schur_block) std::fill_n(given_.schur_block, schur_rows().size() * schur_rows().size(), T(0));
@@ -63,9 +63,17 @@ class queue_factorisation {
     return !has_failed();
   }
 
+  std::int64_t scheduled() const { return given_.scheduled > 0 ? given_.scheduled : view_.supernodes; }
+
+  // Panels that stay count as made.
+  void clear_flags() const {
+    std::fill_n(given_.factored, view_.supernodes, given_.scheduled > 0);
+    for (std::int64_t k = 0; k < given_.scheduled; ++k) given_.factored[std::abs(given_.schedule[k]) - 1] = 0;
+  }
+
   // Works through the schedule from a position on.
   void run_pass(std::int64_t team, std::int64_t first) {
-    const std::int64_t count = view_.supernodes - first + 1;
+    const std::int64_t count = scheduled() - first + 1;
     if (count < 1) return;
     alignas(64) std::atomic<std::int64_t> next{first};  // it orders nothing: the flags do
     parallel_run(std::clamp<std::int64_t>(team, 1, count), [&](std::int64_t) {
@@ -73,7 +81,7 @@ class queue_factorisation {
       if (!worker) return fail(factorisation_without_memory);
       while (!has_failed()) {
         const std::int64_t position = next.fetch_add(1, std::memory_order_relaxed);
-        if (position > view_.supernodes) break;
+        if (position > scheduled()) break;
         process(worker, std::abs(given_.schedule[position - 1]));
       }
       const std::lock_guard lock(counts_mutex_);
@@ -103,7 +111,9 @@ class queue_factorisation {
       return store_schur_panel(target.read_only(), factor_.form(), rows.begin, rows.size(),
                                given_.schur_block);
     }
+    const pivot_counts before = worker.counts();
     const std::int64_t failed_column = worker.factor();
+    if (given_.counts_of_supernode) given_.counts_of_supernode[s - 1] = worker.counts() - before;
     if (failed_column != 0) fail(factor_.error_at(failed_column));
     flag(s).store(1, std::memory_order_release);
     for (std::int64_t i = 0; keeps_diagonals && failed_column == 0 && i < target.width; ++i) {

@@ -63,7 +63,7 @@ solve_schedule<T, Int>::solve_schedule(const factor_view<const T, Int>& factor, 
       op_(op),
       ranges_(ranges),
       tree_(tree),
-      columns_(columns),
+      at_once_(columns),
       threads_(threads),
       scratch_rows_(factor.most_rows_below(factor.all())),
       spilt_rows_{factor.order(), factor.order()} {
@@ -74,8 +74,15 @@ solve_schedule<T, Int>::solve_schedule(const factor_view<const T, Int>& factor, 
       if (!above.empty()) spilt_rows_.begin = std::min(spilt_rows_.begin, factor.first_row(above.first));
     }
   }
-  scratch_ = workspace<T>(leaves * columns * scratch_rows_);
-  spill_ = workspace<T>(leaves * columns * spilt_rows_.size());
+  // The leaves' vectors are never longer than the factor; their rows outside a leaf's own branch stay untouched.
+  if (leaves > 1) {
+    constexpr std::int64_t most_at_once = 64;
+    const std::int64_t a_column = std::max<std::int64_t>(leaves * spilt_rows_.size(), 1);
+    at_once_ = std::clamp<std::int64_t>(factor.lower_offset(factor.supernodes + 1) / a_column, 1,
+                                        std::min(columns, most_at_once));
+  }
+  scratch_ = workspace<T>(leaves * at_once_ * scratch_rows_);
+  spill_ = workspace<T>(leaves * at_once_ * spilt_rows_.size());
 }
 
 template <class T, class Int>
@@ -92,14 +99,14 @@ template <class Step>
 void solve_schedule<T, Int>::run_level(std::int64_t level, supernode_range without_tree, vectors<T> x,
                                        std::int64_t& status, const Step& step) const {
   const bool by_tree = tree_.map.leaves > 1;
-  const std::int64_t parts = by_tree ? tree_.map.leaves >> level : std::min(threads_, columns_);
+  const std::int64_t parts = by_tree ? tree_.map.leaves >> level : std::min(threads_, x.count);
   std::atomic<std::int64_t> first{status};  // the region orders everything else
-  parallel_run(parts, [&](std::int64_t part) {
+  parallel_pieces(threads_, parts, [&](std::int64_t part) {
     const std::int64_t leaf = by_tree ? part << level : 0;
-    const range columns = by_tree ? range{0, columns_} : share(part, parts, columns_);
+    const range columns = by_tree ? range{0, x.count} : share(part, parts, x.count);
     const std::int64_t answer =
         step(task{level, leaf, node(leaf, level, without_tree), std::max<std::int64_t>(threads_ / parts, 1),
-                  x.columns(columns), &scratch_[(leaf * columns_ + columns.begin) * scratch_rows_]});
+                  x.columns(columns), &scratch_[(leaf * at_once_ + columns.begin) * scratch_rows_]});
     std::int64_t none = 0;
     if (answer != 0) first.compare_exchange_strong(none, answer, std::memory_order_relaxed);
   });
@@ -108,7 +115,7 @@ void solve_schedule<T, Int>::run_level(std::int64_t level, supernode_range witho
 
 template <class T, class Int>
 vectors<T> solve_schedule<T, Int>::spill_of(std::int64_t leaf) const {
-  return {&spill_[leaf * columns_ * spilt_rows_.size()], spilt_rows_.size(), columns_};
+  return {&spill_[leaf * at_once_ * spilt_rows_.size()], spilt_rows_.size(), at_once_};
 }
 
 template <class T, class Int>
@@ -120,11 +127,15 @@ std::int64_t solve_schedule<T, Int>::forward_task(const task& mine) const {
   const vectors<T> own = spill_of(mine.first_leaf);
   const spill_target<T> spill{rows.end, own.values, spilt_rows_.begin, own.ld};
   if (mine.level == 0) {
-    std::fill_n(own.values, own.ld * own.count, T(0));
+    for (std::int64_t level = 1; level < tree_.map.levels(); ++level) {
+      const range above = factor_.rows_of(tree_.map.node(mine.first_leaf, level));
+      for (std::int64_t j = 0; j < mine.x.count && !above.empty(); ++j)
+        std::fill_n(own.column(j) + above.begin - spilt_rows_.begin, above.size(), T(0));
+    }
     return forward(factor_, form_, transposed, mine.supernodes, mine.x, mine.scratch, spill);
   }
 
-  parallel_pieces(mine.threads, columns_, [&](std::int64_t j) {
+  parallel_pieces(mine.threads, mine.x.count, [&](std::int64_t j) {
     for (std::int64_t k = 0; k < std::int64_t{1} << mine.level; ++k) {
       const T* const waiting = spill_of(mine.first_leaf + k).column(j);
       for (std::int64_t i = rows.begin; i < rows.end; ++i)
@@ -139,7 +150,7 @@ std::int64_t solve_schedule<T, Int>::forward_task(const task& mine) const {
     const panel_strips<Int> strips(p);
     parallel_pieces(mine.threads, strips.count(), [&](std::int64_t k) {
       const rows_below strip = strips[k];
-      forward_update(p, strip, form_, transposed, mine.x, mine.scratch + strip.places.begin * columns_,
+      forward_update(p, strip, form_, transposed, mine.x, mine.scratch + strip.places.begin * mine.x.count,
                      spill);
     });
   }
@@ -158,16 +169,16 @@ std::int64_t solve_schedule<T, Int>::backward_task(const task& mine) const {
     const panel_strips<Int> strips(p);
     const vectors<T> own = mine.x.from_row(p.first_row);
     const auto sum_of = [&](std::int64_t k) {
-      return vectors<T>{mine.scratch + (scratch_rows_ + k * p.width) * columns_, p.width, columns_};
+      return vectors<T>{mine.scratch + (scratch_rows_ + k * p.width) * mine.x.count, p.width, mine.x.count};
     };
     parallel_pieces(mine.threads, strips.count(), [&](std::int64_t k) {
       const rows_below strip = strips[k];
-      if (k > 0) std::fill_n(sum_of(k).values, p.width * columns_, T(0));
-      backward_update(p, strip, form_, transposed, mine.x, mine.scratch + strip.places.begin * columns_,
+      if (k > 0) std::fill_n(sum_of(k).values, p.width * mine.x.count, T(0));
+      backward_update(p, strip, form_, transposed, mine.x, mine.scratch + strip.places.begin * mine.x.count,
                       k == 0 ? own : sum_of(k));
     });
     for (std::int64_t k = 1; k < strips.count(); ++k) {
-      for (std::int64_t j = 0; j < columns_; ++j)
+      for (std::int64_t j = 0; j < mine.x.count; ++j)
         std::transform(own.column(j), own.column(j) + p.width, sum_of(k).column(j), own.column(j),
                        std::plus());
     }
@@ -178,6 +189,14 @@ std::int64_t solve_schedule<T, Int>::backward_task(const task& mine) const {
 
 template <class T, class Int>
 std::int64_t solve_schedule<T, Int>::run(vectors<T> x) const {
+  std::int64_t status = 0;
+  for (std::int64_t first = 0; first < x.count; first += at_once_)
+    keep_first(status, run_at_once(x.columns({first, std::min(first + at_once_, x.count)})));
+  return status;
+}
+
+template <class T, class Int>
+std::int64_t solve_schedule<T, Int>::run_at_once(vectors<T> x) const {
   const std::int64_t top = tree_.map.levels() - 1;
   const solve_steps runs = ranges_.runs;
   std::int64_t status = 0;

@@ -4,8 +4,8 @@
 // By the tree: one parallel loop for each level of the subtree map, from the leaves up for the forward sweep
 // and down again for the backward one. A node's updates to rows behind its range go to the spill vector of
 // its first leaf, and the node that owns those rows folds in the vectors of the leaves under it. So no two
-// parts write the same memory, and the sums of one column depend on the map alone. Where a level has fewer
-// nodes than there are threads, each node's columns are shared.
+// parts write the same memory, and the sums of one column depend on the map alone, however many threads take
+// the nodes. Where a level has fewer nodes than there are threads, these share the strips of each panel.
 #pragma once
 
 #include <bit>
@@ -56,6 +56,7 @@ class solve_schedule {
 
  private:
   struct task;
+  std::int64_t run_at_once(vectors<T> x) const;
   supernode_range node(std::int64_t leaf, std::int64_t level, supernode_range without_tree) const;
   template <class Step>
   void run_level(std::int64_t level, supernode_range without_tree, vectors<T> x, std::int64_t& status,
@@ -69,8 +70,8 @@ class solve_schedule {
   operation op_;
   solve_ranges ranges_;
   solve_tree<Int> tree_;
-  std::int64_t columns_, threads_, scratch_rows_;
-  range spilt_rows_;  // all that belong to nodes above the leaves
+  std::int64_t at_once_, threads_, scratch_rows_;  // the columns that take part in a pass
+  range spilt_rows_;                               // all that belong to nodes above the leaves
   workspace<T> scratch_, spill_;
 };
 

@@ -28,9 +28,6 @@ struct solve_plan {
 
 // Smaller systems are solved before the threads would have met.
 inline constexpr std::int64_t least_shared_block_rows = 2000;
-// With more columns a thread, the products of a share of them are as fast as those of the tree.
-inline constexpr std::int64_t most_tree_columns_a_thread = 4;
-
 template <class Int>
 solve_plan plan(const solver_words& words, const pds_partial_solve& partial, std::int64_t columns,
                 const Int* column_supernode, const Int* map) {
@@ -75,12 +72,10 @@ solve_plan plan(const solver_words& words, const pds_partial_solve& partial, std
   made.threads = alone ? 1 : std::max<std::int64_t>(words.thread_count, 1);
   const bool whole = partial.mode == 0 && partial.rows == 0 && words.trailing_mode == 0;
   const bool serial = words.serial_mode != 0 || words.serial_switch == 1;
-  const bool suits = columns == 1 ? real : columns <= most_tree_columns_a_thread * made.threads;
   const auto splits_nothing = [&] {
     return map[0] == 1 && map[1] == all.last - 1 && map[2] == all.last && map[3] == all.last;
   };
-  made.by_tree = suits && whole && !serial && makes_tree(words.tree_groups) &&
-                 words.tree_groups <= made.threads && !splits_nothing();
+  made.by_tree = made.threads > 1 && whole && !serial && makes_tree(words.tree_groups) && !splits_nothing();
   return made;
 }
 

@@ -265,7 +265,6 @@ TEST(Door, WrongCallsChangeNothing) {
       {22, [](auto& d) { d.type = 2; }},
       {22, [](auto& d) { --d.n; }},
       {22, [](auto& d) { d.factor_number = d.factors_kept = 2; }},
-      {22, [](auto& d) { d.control[OZR_TEMBRIX_CHANGED_ROWS] = 1; }},  // without a list
       {23, [](auto& d) { d.nrhs = -1; }},
       {33, [](auto& d) { d.x = {}; }},
       {33, [](auto& d) { d.factor_number = 0; }},

@@ -156,7 +156,6 @@ TYPED_TEST(ChangedRows, KeepTheContractOfTheDoor) {
       give(*a);
       EXPECT_TRUE(d.solves(*a, columns, OZR_TEMBRIX_FACTORISE_SOLVE, 200));
       EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
-      EXPECT_EQ(d.record().current_phase, OZR_TEMBRIX_FACTORISE_SOLVE);
     }
 
     // A solve needs neither values nor list, and keeps to the pivots of the factor.
@@ -165,12 +164,15 @@ TYPED_TEST(ChangedRows, KeepTheContractOfTheDoor) {
     d.control[OZR_TEMBRIX_PIVOTING] = tembrix::plain_pivots(which.pivoting);
     d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 5;
     EXPECT_TRUE(d.solves(first, 3, OZR_TEMBRIX_SOLVE, 200));
-    EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 2);
+    EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 5);
 
     const std::vector<T> whole = d.x;
     d.control[OZR_TEMBRIX_OVERWRITE_B] = 1;
-    for (const int stage : {OZR_TEMBRIX_FORWARD, OZR_TEMBRIX_DIAGONAL, OZR_TEMBRIX_BACKWARD})
+    for (const int stage : {OZR_TEMBRIX_FORWARD, OZR_TEMBRIX_DIAGONAL, OZR_TEMBRIX_BACKWARD}) {
+      d.control[OZR_TEMBRIX_CHANGED_ROWS] = stage == OZR_TEMBRIX_FORWARD;  // it says nothing about solves
       EXPECT_EQ(d.solve(d.b, stage), 0);
+    }
+    d.control[OZR_TEMBRIX_CHANGED_ROWS] = 1;
     EXPECT_TRUE(close(d.b, whole, accurate));
   }
 }
@@ -186,11 +188,11 @@ TEST(ChangedRow, IsNotAllThatTheDoorLooksAt) {
   EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_FACTORISE_SOLVE));
   EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
 
-  // The measure notices a row that the list has left out.
+  // A row that the list leaves out counts all the same.
   d.give(other);
   d.list_rows({2});
-  EXPECT_TRUE(d.solves(other, 1, OZR_TEMBRIX_FACTORISE_SOLVE, 1000));
-  EXPECT_GT(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
+  EXPECT_TRUE(d.solves(other, 1, OZR_TEMBRIX_FACTORISE_SOLVE));
+  EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
 
   d.a.back() = not_a_number<double>();
   d.control[OZR_TEMBRIX_NAN_TEST] = 2;

@@ -29,30 +29,31 @@ struct question {
   }
 };
 
-TEST(SolvePlan, TakesTheTreeOnlyWhenEverythingAllowsIt) {
-  EXPECT_TRUE(question().answer().by_tree);
+TEST(SolvePlan, TakesTheTreeForSeveralThreadsUnlessSomethingForbidsIt) {
   const struct {
     std::function<void(question&)> change;
     int threads;
-  } against[] = {{[](auto& q) { q.words.block_rows = 1999; }, 1},
-                 {[](auto& q) { q.words.serial_mode = 5; }, 1},
-                 {[](auto& q) { q.words.serial_mode = 5, q.columns = 2; }, 4},
-                 {[](auto& q) { q.words.serial_switch = 1; }, 4},
-                 {[](auto& q) { q.words.tree_groups = 8; }, 4},
-                 {[](auto& q) { q.words.tree_groups = 3; }, 4},
-                 {[](auto& q) { q.words.trailing_mode = 1; }, 4},
-                 {[](auto& q) { q.partial.rows = 3; }, 4},
-                 {[](auto& q) { q.columns = 17; }, 4},
-                 {[](auto& q) {
-                    q.map = {1, 19, 20, 20};
-                  },
-                  4},
-                 {[](auto& q) { q.words.value_kind = 2, q.words.matrix_type = 6; }, 4}};
-  for (const auto& c : against) {
+    bool by_tree;
+  } cases[] = {{[](auto&) {}, 4, true},
+               {[](auto& q) { q.words.thread_count = 2, q.columns = 40; }, 2, true},
+               {[](auto& q) { q.words.value_kind = 2, q.words.matrix_type = 6; }, 4, true},
+               {[](auto& q) { q.words.thread_count = 1; }, 1, false},
+               {[](auto& q) { q.words.block_rows = 1999; }, 1, false},
+               {[](auto& q) { q.words.serial_mode = 5; }, 1, false},
+               {[](auto& q) { q.words.serial_mode = 5, q.columns = 2; }, 4, false},
+               {[](auto& q) { q.words.serial_switch = 1; }, 4, false},
+               {[](auto& q) { q.words.tree_groups = 3; }, 4, false},
+               {[](auto& q) { q.words.trailing_mode = 1; }, 4, false},
+               {[](auto& q) { q.partial.rows = 3; }, 4, false},
+               {[](auto& q) {
+                  q.map = {1, 19, 20, 20};
+                },
+                4, false}};
+  for (const auto& c : cases) {
     question q;
     c.change(q);
-    EXPECT_FALSE(q.answer().by_tree) << &c - against;
-    EXPECT_EQ(q.answer().threads, c.threads) << &c - against;
+    EXPECT_EQ(q.answer().by_tree, c.by_tree) << &c - cases;
+    EXPECT_EQ(q.answer().threads, c.threads) << &c - cases;
   }
 }
 

@@ -289,8 +289,10 @@ template struct analysis<int64_t>;
 template struct analysis<int32_t>;
 
 int64_t leaves_for_machine() {
-  const int64_t cores = core::tuned("leaves of the subtree map", machine_cores());
-  return std::bit_floor(static_cast<uint64_t>(std::clamp<int64_t>(cores, 1, subtree_map<int>::most_leaves)));
+  // About four a core: some leaves take much longer than others.
+  const int64_t leaves =
+      core::tuned("leaves of the subtree map", machine_cores() > 1 ? 3 * machine_cores() : 1);
+  return std::bit_ceil(static_cast<uint64_t>(std::clamp<int64_t>(leaves, 1, subtree_map<int>::most_leaves)));
 }
 
 }  // namespace ozr::tembrix::door

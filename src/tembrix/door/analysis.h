@@ -67,7 +67,7 @@ struct analysis {
   }
 };
 
-// The most leaves that the cores of this machine can work on at once.
+// The leaves that keep the cores of this machine busy.
 int64_t leaves_for_machine();
 
 }  // namespace ozr::tembrix::door

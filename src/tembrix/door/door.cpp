@@ -2,11 +2,13 @@
 // call before it changes anything, picks the road for each factorisation and solve, and measures what comes
 // back.
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <vector>
 
+#include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
-#include "src/tembrix/door/fused_road.h"
+#include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/out_of_core_road.h"
 #include "src/tembrix/door/refinement.h"
@@ -22,6 +24,13 @@ struct solver : handle_owner {
   virtual int factorise(const door_call<Int>& call) = 0;
   virtual int solve(const door_call<Int>& call) = 0;
 };
+
+// The leaves of the fused drivers' subtree map. They gain nothing from more than one.
+int64_t leaves_for_fused_drivers() {
+  constexpr int64_t largest_team = 64;
+  const int64_t leaves = std::clamp<int64_t>(core::tuned("leaves of the fused drivers", 1), 1, largest_team);
+  return std::bit_floor(static_cast<uint64_t>(leaves));
+}
 
 int64_t leaves_for(const settings& chosen) {
   if (chosen.out_of_core) return 1;
@@ -53,16 +62,24 @@ class solver_of final : public solver<Int> {
 
   int factorise(const door_call<Int>& call) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
-    const solve_request<T> solved = call.steps().solve ? request_of(call) : solve_request<T>{};
-    if (call.lists_changes(problem_.chosen)) {
-      factorise_fused(*fused_, call, solved);
+    const T* const a = static_cast<const T*>(call.a);
+    const bool by_changes = call.follows_changes(problem_.chosen);
+    // They need a factor that was made by the same pivot rule, and its counts.
+    const bool goes_on = by_changes && kept.ready && kept.counts_of_supernode &&
+                         kept.form == form_of_type(problem_.chosen.type, call.control[control::pivoting]);
+    set_ready(call, false);
+    if (goes_on) {
+      if (call.control[control::nan_test] != 0) problem_.copy.check_numbers(a);
+      factorise_in_core<T, Int>(problem_, kept, nullptr, problem_.take_changes(a, kept));
     } else {
-      set_ready(call, false);
-      problem_.take_values(static_cast<const T*>(call.a), call.control, kept);
+      problem_.take_values(a, call.control, kept);
+      if (by_changes)
+        kept.counts_of_supernode = needed<ozr::tembrix::pivot_counts>(problem_.structure.supernode_count);
+      const solve_request<T> solved = call.steps().solve ? request_of(call) : solve_request<T>{};
       out_of_core_ ? out_of_core_->factorise(kept, solved, call.message_level)
                    : factorise_in_core(problem_, kept, static_cast<T*>(call.x));
-      set_ready(call, true);
     }
+    set_ready(call, true);
     report_pivots(problem_.chosen, kept.counts, call.control);
     return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
@@ -74,8 +91,7 @@ class solver_of final : public solver<Int> {
     if (request.columns == 0) return OZR_TEMBRIX_SUCCESS;
     const int64_t values = product_of(problem_.order(), request.columns);
 
-    // A fused driver has solved while it factorised.
-    if (!call.lists_changes(problem_.chosen) || !call.steps().factorise) solve_once(call, request);
+    solve_once(kept, request);
     const int error = request.is_whole() ? refined(call, request) : unmeasured(kept.counts.replaced);
     if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
     return error;
@@ -103,9 +119,7 @@ class solver_of final : public solver<Int> {
   }
 
   // Picks the road.
-  void solve_once(const door_call<Int>& call, const solve_request<T>& request) const {
-    if (call.lists_changes(problem_.chosen)) return solve_fused(*fused_, call, request);
-    const kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
+  void solve_once(const kept_factor<T, Int>& kept, const solve_request<T>& request) const {
     out_of_core_ ? out_of_core_->solve(kept, request) : solve_in_core(problem_, kept, request);
   }
 
@@ -116,13 +130,9 @@ class solver_of final : public solver<Int> {
       problem_.matrix(kept).residual(op, columns, b, x, r);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
-      solve_once(call, {columns, r, d, request.op});
+      solve_once(kept, {columns, r, d, request.op});
     };
-    const double* const row_sums = problem_.row_sums(kept, op);
-    if (!call.lists_changes(problem_.chosen))
-      return refine(problem_.order(), row_sums, request, call.control, residual, correction);
-    refine_fused(*fused_, call, request);
-    return mend(problem_.order(), row_sums, request, call.control, residual, correction);
+    return refine(problem_.order(), problem_.row_sums(kept, op), request, call.control, residual, correction);
   }
 
   problem<T, Int> problem_;

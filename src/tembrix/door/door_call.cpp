@@ -110,7 +110,6 @@ void door_call<Int>::check_against(const settings& analysed) const {
   require(within(factor_number, 1, std::min<int64_t>(factors_kept, analysed.factors_kept)));
   if (runs.factorise) {
     require(control[control::low_rank] != 1 || analysed.marked_rows == 0);
-    require(!lists_changes(analysed) || perm);
   }
   if (!runs.solve) return;
   require(nrhs >= 0 && within(control[control::solve_op], 0, 2) &&

@@ -67,8 +67,8 @@ struct door_call {
   // Whether a, b and x are there where they are needed. The pattern has `entries` entries.
   void check_arrays(const settings& analysed, int64_t entries, held_arrays held = {}) const;
 
-  // Whether this call takes the road of those that go by a list of changed rows.
-  bool lists_changes(const settings& analysed) const {
+  // Whether a factorisation makes only what changed values reach.
+  bool follows_changes(const settings& analysed) const {
     return control[control::low_rank] == 1 && analysed.suits_fused_drivers();
   }
   int64_t partial_mode(const settings& analysed) const {

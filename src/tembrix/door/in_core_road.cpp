@@ -7,10 +7,12 @@
 namespace ozr::tembrix::door {
 
 template <class T, class Int>
-void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, T* schur_block) {
+void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, T* schur_block,
+                       const workspace<Int>& reached) {
   given.make_room(kept);
   const workspace<T> by_blocks = given.values_by_blocks(kept);
   const workspace<Int> factored = needed<Int>(given.structure.supernode_count, 0);
+  const real_of<T> threshold_before = kept.threshold;
   Int error = 0;
   factor_arguments<T, Int> arguments = given.arguments(kept, by_blocks);
   arguments.factored = factored.data();
@@ -18,9 +20,20 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
   arguments.schur_mode = static_cast<Int>(given.chosen.schur_mode);
   arguments.schur_size = static_cast<Int>(given.structure.trailing_size);
   arguments.schur_block = schur_block;
-
+  arguments.counts_of_supernode = kept.counts_of_supernode.data();
+  // Another threshold may concern any pivot.
+  if (reached && kept.threshold == threshold_before) {
+    if (reached.size() == 0) return;
+    arguments.schedule = reached.data();
+    arguments.scheduled = reached.size();
+  }
   factorise_by_queue(arguments, given.structure.suits_team ? machine_cores() : 1);
   fail_unless(error == 0, error_of_launcher(error));
+  if (arguments.scheduled == 0) return;
+  ozr::tembrix::pivot_counts all;
+  for (const ozr::tembrix::pivot_counts& counts : kept.counts_of_supernode) all += counts;
+  kept.counts = {static_cast<Int>(all.replaced), static_cast<Int>(all.positive),
+                 static_cast<Int>(all.negative)};
 }
 
 template <class T, class Int>
@@ -52,8 +65,8 @@ void solve_in_core(const problem<T, Int>& given, const kept_factor<T, Int>& kept
   fail_unless(solve_on_threads<T>(arguments, words, partial), OZR_TEMBRIX_NO_MEMORY);
 }
 
-#define OZR_INSTANTIATE(mark, field, Int, T)                                         \
-  template void factorise_in_core(const problem<T, Int>&, kept_factor<T, Int>&, T*); \
+#define OZR_INSTANTIATE(mark, field, Int, T)                                                                \
+  template void factorise_in_core(const problem<T, Int>&, kept_factor<T, Int>&, T*, const workspace<Int>&); \
   template void solve_in_core(const problem<T, Int>&, const kept_factor<T, Int>&, const solve_request<T>&);
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
 

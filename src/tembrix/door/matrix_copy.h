@@ -93,11 +93,36 @@ struct sparse_matrix {
   void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r) const {
     const int64_t n = rows.rows;
     for_each_column(columns, n, [&](int64_t c) {
-      const T* __restrict const known = x + c * n;
-      T* __restrict const rest = r + c * n;
+      const T* const known = x + c * n;
+      T* const rest = r + c * n;
+      if (whole && op == ozr::operation::plain) return subtract_rows(known, b + c * n, rest);
       std::copy_n(b + c * n, n, rest);
+      if (!whole && (op == ozr::operation::plain || !is_complex<T>)) return subtract_both_triangles(known, rest);
       for_each_entry(op, [&](int64_t i, int64_t j, T value) { rest[i] -= value * known[j]; });
     });
+  }
+
+ private:
+  void subtract_rows(const T* __restrict x, const T* b, T* __restrict r) const {
+    for (int64_t i = 0; i < rows.rows; ++i) {
+      T sum = b[i];
+      for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) sum -= values[k] * x[rows.col_index[k]];
+      r[i] = sum;
+    }
+  }
+  // The diagonal is the first entry of its row.
+  void subtract_both_triangles(const T* __restrict x, T* __restrict r) const {
+    for (int64_t i = 0; i < rows.rows; ++i) {
+      Int k = rows.row_start[i];
+      const T own = x[i];
+      T sum = r[i] - values[k] * own;
+      for (++k; k < rows.row_start[i + 1]; ++k) {
+        const Int j = rows.col_index[k];
+        sum -= values[k] * x[j];
+        r[j] -= mirror(values[k], sign) * own;
+      }
+      r[i] = sum;
+    }
   }
 };
 

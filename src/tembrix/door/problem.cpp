@@ -77,8 +77,36 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
   kept.form = form;
   kept.counts = {};
   for (auto& sums : kept.row_sums) sums = {};
+  kept.counts_of_supernode = {};
   if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
   copy.gather(a, kept.matrix_values.data());
+}
+
+template <class T, class Int>
+workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& kept) const {
+  for (auto& sums : kept.row_sums) sums = {};
+  const pattern<Int>& rows = copy.rows();
+  const workspace<T> before = std::exchange(kept.matrix_values, needed<T>(rows.entries()));
+  copy.gather(a, kept.matrix_values.data());
+
+  const workspace<Int>& matched_row = structure.aids.matched_row;
+  const workspace<Int> column_of_row = matched_row ? inverse_of(matched_row) : workspace<Int>();
+  const workspace<bool> reached = needed<bool>(structure.supernode_count + 1, false);  // from 1
+  for (int64_t i = 0; i < rows.rows; ++i) {
+    for (int64_t e = rows.row_start[i]; e < rows.row_start[i + 1]; ++e) {
+      if (kept.matrix_values[e] == before[e]) continue;
+      const Int k = structure.iperm[column_of_row ? column_of_row[i] : i];
+      reached[structure.column_supernode[std::min(k, structure.iperm[rows.col_index[e]])]] = true;
+    }
+  }
+  int64_t count = 0;
+  for (int64_t s = 1; s <= structure.supernode_count; ++s) {
+    count += reached[s];
+    if (reached[s]) reached[structure.supernode_parent[s - 1]] = true;  // that of a root is 0
+  }
+  workspace<Int> scheduled = needed<Int>(count);
+  std::ranges::copy_if(structure.schedule, scheduled.begin(), [&](Int s) { return reached[s]; });
+  return scheduled;
 }
 
 template <class T, class Int>
@@ -166,7 +194,7 @@ factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
   given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
   given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
   given.conjugation_sign = kept.form.sign();
-  if (!chosen.definite()) given.pivot_threshold = pivot_threshold(kept);
+  if (!chosen.definite()) given.pivot_threshold = kept.threshold = pivot_threshold(kept);
 
   const factor_view<T, Int> factor = view(kept);
   given.lower_values = factor.lower;

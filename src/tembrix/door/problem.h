@@ -28,10 +28,12 @@ struct kept_factor {
   bool ready = false;
   factor_form form{};
   pivot_counts<Int> counts;
-  workspace<T> matrix_values;     // for the door's copy of the pattern
-  workspace<double> row_sums[2];  // of |A| and |A'|, once a solve has asked
-  workspace<T> lower, upper;      // stay for the next factorisation
-  workspace<Int> pivots;          // of the rows, then of the columns
+  real_of<T> threshold = 0;                                   // below which pivots were replaced
+  workspace<ozr::tembrix::pivot_counts> counts_of_supernode;  // only while changes are followed
+  workspace<T> matrix_values;                                 // for the door's copy of the pattern
+  workspace<double> row_sums[2];                              // of |A| and |A'|, once a solve has asked
+  workspace<T> lower, upper;                                  // stay for the next factorisation
+  workspace<Int> pivots;                                      // of the rows, then of the columns
 };
 
 template <class T, class Int>
@@ -59,6 +61,9 @@ struct problem {
   // The beginning of every factorisation: the number has no factor, and the caller's values and pivot rule.
   void take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const;
   void take_values(const T* a, factor_form form, kept_factor<T, Int>& kept) const;
+  // Takes the values for a number that has a factor. Answers the supernodes that the changes reach, as they are
+  // scheduled.
+  workspace<Int> take_changes(const T* a, kept_factor<T, Int>& kept) const;
   // Pivots below it are replaced.
   real_of<T> pivot_threshold(const kept_factor<T, Int>& kept) const;
   // The values as the entry map counts them; no array where that is how they lie.
