@@ -9,6 +9,7 @@
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/level1.h"
+#include "src/blas/split.h"
 
 namespace ozr::blas {
 namespace {
@@ -55,14 +56,23 @@ class groups {
 
   bool hold_one_operation() const { return count == 1 && sizes[0] == 1; }
 
-  // Calls body(group, operation), with operations numbered through all groups. A group without any takes no
-  // number.
+  // Calls body(group, operations) for the groups that have any. Operations are numbered through all of them.
   template <class Body>
-  void for_each(const Body& body) const {
+  void for_each_group(const Body& body) const {
     std::int64_t operation = 0;
     for (std::int64_t group = 0; group < count; ++group) {
-      for (std::int64_t left = sizes[group]; left > 0; --left) body(group, operation++);
+      const std::int64_t next = operation + std::max<std::int64_t>(sizes[group], 0);
+      if (next > operation) body(group, range{operation, next});
+      operation = next;
     }
+  }
+
+  // Calls body(group, operation).
+  template <class Body>
+  void for_each(const Body& body) const {
+    for_each_group([&](std::int64_t group, range operations) {
+      for (std::int64_t i = operations.begin; i < operations.end; ++i) body(group, i);
+    });
   }
 };
 
@@ -108,16 +118,25 @@ struct products {
   // Hands each product to multiply, which takes the arguments of gemm.
   template <class Multiply>
   void for_each(const Multiply& multiply) const {
-    all.for_each([&](std::int64_t g, std::int64_t i) {
-      multiply(parse_transpose<T>(transa[g]), parse_transpose<T>(transb[g]), m[g], n[g], k[g], alpha[g], a[i],
-               lda[g], b[i], ldb[g], beta[g], c[i], ldc[g]);
+    all.for_each_group([&](std::int64_t g, range operations) {
+      const transpose form_a = parse_transpose<T>(transa[g]), form_b = parse_transpose<T>(transb[g]);
+      const std::int64_t rows = m[g], columns = n[g], inner = k[g], ld_a = lda[g], ld_b = ldb[g],
+                         ld_c = ldc[g];
+      for (std::int64_t i = operations.begin; i < operations.end; ++i)
+        multiply(form_a, form_b, rows, columns, inner, alpha[g], a[i], ld_a, b[i], ld_b, beta[g], c[i], ld_c);
     });
   }
 };
 
 template <class T>
 void gemm_batch(const products<T>& batch) {
-  if (!batch.are_matrix_vector()) return batch.for_each(gemm<T>);
+  if (!batch.are_matrix_vector()) {
+    return batch.for_each(
+        [](transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, auto... rest) {
+          if (is_small_product<T>(m, n, k)) return core::gemm(transa, transb, m, n, k, rest...);
+          gemm<T>(transa, transb, m, n, k, rest...);
+        });
+  }
   const bool threaded = batch.all.hold_one_operation();
   batch.for_each([&](transpose transa, transpose, std::int64_t m, std::int64_t, std::int64_t k, T alpha,
                      const T* a, std::int64_t lda, const T* b, std::int64_t, T beta, T* c, std::int64_t) {

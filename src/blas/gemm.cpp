@@ -102,13 +102,6 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
 
 namespace {
 
-// Whether the core's kernel is to take a product of matrices as it came: what little there is to do here
-// would show in its time.
-template <class T>
-bool is_small(std::int64_t m, std::int64_t n, std::int64_t k) {
-  return std::min(m, n) > 1 && !is_worth_threads(product_time<T>(m * n * k));
-}
-
 // Whether the core's generated code for small matrices serves a product better than threads would. Operands
 // of up to 32 KiB fit its needs, and complex vectors of up to 32 elements.
 template <class T>
@@ -130,7 +123,7 @@ using namespace ozr::core;
   void ozr_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,       \
                           const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
                           const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
-    if (ozr::blas::is_small<T>(*m, *n, *k)) {                                                               \
+    if (ozr::blas::is_small_product<T>(*m, *n, *k)) {                                                       \
       return ozr::core::core_ozr_blas_x##p##gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c,   \
                                                  ldc);                                                      \
     }                                                                                                       \

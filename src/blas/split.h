@@ -25,6 +25,13 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
   return trans == transpose::no ? a + row + column * lda : a + column + row * lda;
 }
 
+// Whether the core's kernel is to take a product of matrices as it came: what little there is to do before would show
+// in its time.
+template <class T>
+bool is_small_product(std::int64_t m, std::int64_t n, std::int64_t k) {
+  return std::min(m, n) > 1 && !is_worth_threads(product_time<T>(m * n * k));
+}
+
 // Kernels compute so many rows or columns together.
 inline constexpr std::int64_t least_lines = 4;
 

@@ -2,6 +2,7 @@
 // that only hand their arguments on need no source: they stand in the export list.
 
 #include "common/core/lapack.h"
+#include "common/core/option_letters.h"
 #include "src/lapack/invalid.h"
 
 namespace ozr::lapack {
@@ -11,7 +12,11 @@ namespace {
 template <class T>
 void dttrsb(const char* trans, const std::int64_t* n, const std::int64_t* nrhs, const T* dl, const T* d,
             const T* du, T* b, const std::int64_t* ldb, std::int64_t* info) {
-  const std::int64_t invalid = !is_transposition(*trans) ? 1 : *n < 0 ? 2 : *nrhs < 0 ? 3 : *ldb < *n ? 8 : 0;
+  const std::int64_t invalid = !core::transpositions.have(*trans) ? 1
+                               : *n < 0                           ? 2
+                               : *nrhs < 0                        ? 3
+                               : *ldb < *n                        ? 8
+                                                                  : 0;
   *info = invalid == 0 ? 0 : refuse<T>("DTTRSB", invalid);
   if (invalid == 0 && *n > 0 && *nrhs > 0)
     core::by_address<T>::dttrsb(trans, n, nrhs, dl, d, du, b, ldb, info);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/core/option_letters.h"
 #include "src/lapack/getrf.h"
 #include "src/lapack/invalid.h"
 #include "src/lapack/solve_steps.h"
@@ -37,7 +38,7 @@ template <class T>
 std::int64_t getrs(char trans, std::int64_t n, std::int64_t nrhs, const T* a, std::int64_t lda,
                    const std::int64_t* ipiv, T* b, std::int64_t ldb) {
   const std::int64_t least_ld = std::max<std::int64_t>(n, 1);
-  if (!is_transposition(trans)) return refuse<T>("GETRS", 1);
+  if (!core::transpositions.have(trans)) return refuse<T>("GETRS", 1);
   if (n < 0) return refuse<T>("GETRS", 2);
   if (nrhs < 0) return refuse<T>("GETRS", 3);
   if (lda < least_ld) return refuse<T>("GETRS", 5);

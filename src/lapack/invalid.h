@@ -15,8 +15,4 @@ std::int64_t refuse(const char* routine, std::int64_t position) {
   return -position;
 }
 
-constexpr bool is_transposition(char letter) {
-  return is_letter(letter, 'N') || is_letter(letter, 'T') || is_letter(letter, 'C');
-}
-
 }  // namespace ozr::lapack

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/core/option_letters.h"
 #include "src/lapack/invalid.h"
 #include "src/lapack/potrf.h"
 #include "src/lapack/solve_steps.h"
@@ -13,12 +14,12 @@ namespace {
 std::int64_t invalid_argument(char uplo, std::int64_t n, std::int64_t nrhs, std::int64_t lda,
                               std::int64_t ldb) {
   const std::int64_t least_ld = std::max<std::int64_t>(n, 1);
-  return !is_letter(uplo, 'U') && !is_letter(uplo, 'L') ? 1
-         : n < 0                                        ? 2
-         : nrhs < 0                                     ? 3
-         : lda < least_ld                               ? 5
-         : ldb < least_ld                               ? 7
-                                                        : 0;
+  return !core::triangles.have(uplo) ? 1
+         : n < 0                     ? 2
+         : nrhs < 0                  ? 3
+         : lda < least_ld            ? 5
+         : ldb < least_ld            ? 7
+                                     : 0;
 }
 
 template <class T>

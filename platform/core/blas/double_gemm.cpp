@@ -417,6 +417,21 @@ bool multiply_vector(char, char, int64_t, int64_t, int64_t, R, const R*, int64_t
   return false;
 }
 
+template <class T>
+bool may_multiply(int64_t m, int64_t n, int64_t k) {
+  return is_worth_panels(m, n, k) || (element<T>::parts == 2 && std::min(m, n) == 1);
+}
+
+// Out of line, as small products would feel what it needs of registers and stack.
+template <class T>
+[[gnu::noinline]] bool multiply_or_leave(const char* transa, const char* transb, int64_t m, int64_t n,
+                                         int64_t k, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
+                                         T beta, T* c, int64_t ldc) {
+  const char letter_a = capital(transa), letter_b = capital(transb);
+  return multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
+         multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
 // With alpha 0 the operands mean nothing, but OpenBLAS's kernels for small products multiply them all the
 // same.
 template <class T>
@@ -454,12 +469,11 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
                 const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,                \
                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace ozr_core;                                                                                \
-    const char letter_a = capital(transa), letter_b = capital(transb);                                       \
-    if (multiply(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc) ||                \
-        multiply_vector(letter_a, letter_b, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc))           \
+    if (may_multiply<T>(*m, *n, *k) &&                                                                       \
+        multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc))             \
       return;                                                                                                \
-    cblas_##p##gemm(by_columns, cblas_trans(letter_a), cblas_trans(letter_b), *m, *n, terms(*alpha, *k),     \
-                    address alpha, a, *lda, b, *ldb, address beta, c, *ldc);                                 \
+    cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
+                    terms(*alpha, *k), address alpha, a, *lda, b, *ldb, address beta, c, *ldc);              \
   }
 #define OZR_DOUBLE_TRMM(p, T, scalar, address)                                                              \
   extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \
