@@ -21,7 +21,7 @@ struct sparse_qr_front {
   I* cols;           // positions, ascending; the pivots come first
   I* cb_slot;        // the slot of each row that is handed up
   I* rows;           // the rows of the matrix in whose places the front's rows stand, ordered by their leads
-  I* dead;           // of each pivot: 1 when nothing was left of its column
+  I* dead;           // of each pivot: 1 when next to nothing was left of its column
   I* lead_count;     // of each column: the rows that lead there or before
   I* children;
 
@@ -103,7 +103,7 @@ struct sparse_qr_state {
   const void* values;    // the caller's or the matrix's, in the last factorisation
   void* solve_work;      // by positions
   void* solve_carry;     // by rows
-  double rank_tol;       // a column is dead when what is left of it is shorter
+  double rank_tol;       // a column is dead when no more than this part of its length is left
   double max_col_norm;   // the diagonal element of R in dead columns
   sparse_qr_front<I>* front_records;
   sparse_qr_front<I>** fronts;  // spare

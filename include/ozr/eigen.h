@@ -2,16 +2,15 @@
 
    which      "L" for the largest values, "S" for the smallest; capitals only
    wanted     how many. More than the order of the problem means all
-   found      how many came back. Only the interval method may find fewer than were wanted
+   found      how many came back: all that are wanted
    values     ascending, for both ends of the spectrum
    vectors    one behind the other, in the order of the values. Null where none are asked for
    residuals  of each value
 
    Calls answer an ozr_sparse_status: 3 for a wrong letter, size or count; 6 for other formats, for matrices
    that differ in format, index base or descriptor, and for a B that can't be factorised; 5 when a method
-   fails, as it does on values that aren't finite. At its iteration limit Krylov-Schur answers 0 with what it
-   has: the residuals tell how good that is. Since it starts from one vector, it may find one copy of a
-   multiple value.
+   fails, as it does on values that aren't finite. Krylov-Schur also answers 5 when a residual neither meets
+   the tolerance nor stands at the level of rounding errors, and then gives what it has.
 
    A call prepares products with A: it drops what was made from the matrix before, as set_values does, and
    leaves hints and copies of the values on the handle. The next call of this header sees values that were
@@ -46,10 +45,13 @@ enum ozr_eigen_parameter {
   OZR_EIGEN_PARAMETER_COUNT = 9
 };
 
+/* For ev and gv the interval method factorises A - shift B some ten times or more. Where that is cheap it finds
+   any part of the spectrum in seconds, so ask for it where values lie close together beside the width of the
+   spectrum. Ask for Krylov-Schur where a factor takes long or doesn't fit into memory, and for svd. */
 enum ozr_eigen_method {
   OZR_EIGEN_AUTOMATIC = 0, /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows */
   OZR_EIGEN_KRYLOV_SCHUR = 1,
-  OZR_EIGEN_INTERVAL = 2 /* estimates an interval that holds the wanted values, then finds all in it */
+  OZR_EIGEN_INTERVAL = 2 /* encloses the wanted values in an interval, then finds all in it */
 };
 
 /* Expands X(letter, type, width, index) for both precisions in both widths. */

@@ -6,7 +6,12 @@
 
    A stage's name ends in the conditions at the first and the last point of its lines: d for Dirichlet, n for
    Neumann, pp for a period. Right-hand sides on a Neumann end arrive halved. The values on a Dirichlet end
-   count as 0, and are the caller's to set after the solve. */
+   count as 0, and are the caller's to set after the solve.
+
+   On the sphere every row has a weight w. With h0 and h1, the means of w(k) and its neighbours, row k says
+     (h0 + h1 + term w(k) + mode / w(k)) u(k) - h0 u(k - 1) - h1 u(k + 1) = f(k),
+   and at a pole, where only the constant mode has a value,
+     (term + 4) u(0) - 4 u(1) = f(0). */
 #ifndef OZR_PDEPL_H
 #define OZR_PDEPL_H
 

@@ -3,7 +3,11 @@
 
    The handle keeps the analysis and the factors, so calls on one handle must not overlap. Calls answer an
    ozr_sparse_status; OZR_SPARSE_NULL_ARGUMENT also says that the step before is missing, and
-   OZR_SPARSE_INVALID that the call's precision isn't the handle's. */
+   OZR_SPARSE_INVALID that the call's precision isn't the handle's.
+
+   Columns may depend on each other. One is dead when the columns before it in A P leave no more of it than
+   20 sqrt(n) epsilons of its own length, for n columns. Solutions are 0 there, and still make A x - b
+   shortest. */
 #ifndef OZR_SPARSE_QR_H
 #define OZR_SPARSE_QR_H
 
@@ -26,8 +30,7 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_QR_REORDER)
    `ldx` at most 1. */
 #define OZR_DECLARE_QR(p, T, w, I)                                                                         \
   /* Takes the values in the order that the handle's arrays have now; null stands for the handle's own. Of \
-     two entries at one place only one counts. A column of which the columns before it leave exactly       \
-     nothing is dead: solutions are 0 there. Columns that are nearly dependent aren't noticed. */          \
+     two entries at one place only one counts. */                                                          \
   OZR_API int ozr_sparse_##p##_qr_factorize_##w(ozr_sparse_matrix_##w* matrix, const T* values);           \
   /* The x that makes A x - b shortest. It keeps its elements at columns without entries. */               \
   OZR_API int ozr_sparse_##p##_qr_solve_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,              \

@@ -93,8 +93,8 @@ struct call {
                               .values = values,
                               .vectors = vectors,
                               .residuals = residuals};
-    const outcome result = order > 0 ? solve(asked) : outcome(0, 0);
-    if (result.done == status::success) *found = static_cast<I>(result.found);
+    const outcome result = order > 0 ? solve(asked) : outcome(status::success, 0, 0);
+    if (result.found) *found = static_cast<I>(*result.found);
     return result.done;
   }
 };

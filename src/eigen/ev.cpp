@@ -1,8 +1,7 @@
-// Eigenvalues of a symmetric matrix, and of a pencil whose B is factorised once. The interval method hands
-// upper triangles to the core's contour solver.
+// Eigenvalues of a symmetric matrix, and of a pencil whose B is factorised once. The interval method works
+// on upper triangles.
 #include <algorithm>
 
-#include "common/core/output.h"
 #include "src/eigen/call.h"
 #include "src/eigen/interval.h"
 #include "src/eigen/krylov_schur.h"
@@ -11,8 +10,6 @@
 
 namespace ozr::eigen {
 namespace {
-
-constexpr int empty_interval_message = 1428;
 
 // The matrix as the interval method and the direct solver read it: a general one by its upper triangle.
 template <class T, class I>
@@ -50,51 +47,14 @@ status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>&
   return gathered ? status::success : status::no_memory;
 }
 
-// The subspace exceeds the count of the interval by its `spare`-th part.
 template <class T>
-outcome by_contour(linear_operator<T>& op, const request<T>& asked, const estimation_policy<T>& policy,
-                   std::int64_t spare, const interval_parameters& parameters) {
-  const std::optional<estimated_interval> estimated = estimate(op, asked.end, policy);
-  if (!estimated) return status::failed;
-  if (estimated->count == 0) {
-    core::report(empty_interval_message);
-    return status::failed;
-  }
-  return search_interval(asked, op.order, *estimated, estimated->count + estimated->count / spare, parameters,
-                         [&](interval_search<T>& search) { search_by_contour(*policy.counted, search); });
-}
-
-template <class T>
-outcome standard_by_contour(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
-  const std::int64_t target = std::min(asked.wanted + asked.wanted / 3, op.order);
-  using enum interval_parameters::position;
-  interval_parameters parameters = default_interval_parameters();
-  parameters[messages] = parameters[convergence_test] = 0;
-  parameters[contour_points] = 16;
-  return by_contour(op, asked,
-                    {.target = target,
-                     .widening = 1.1,
-                     .moments = 1024,
-                     .vectors = 100,
-                     .counted = &matrices,
-                     .accepted = {target - target / 3, target + target / 3 + 1}},
-                    4, parameters);
-}
-
-// Each moment costs solves here, so there are fewer.
-template <class T>
-outcome general_by_contour(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
-  // Neither the counts nor the core's solver hold for an indefinite B.
+outcome by_interval(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
+  // Inertia tells nothing about a pencil whose B is indefinite.
   if (op.symmetric_in() == symmetry::none) return status::failed;
-  const std::int64_t target = std::min(asked.wanted + asked.wanted / 10, op.order);
-  return by_contour(op, asked,
-                    {.target = target,
-                     .widening = 1.05,
-                     .moments = 128,
-                     .vectors = 100,
-                     .counted = &matrices,
-                     .accepted = {target, target + target / 2}},
-                    2, default_interval_parameters());
+  const std::optional<estimated_interval> found = enclose(op, asked.end, asked.wanted, matrices);
+  if (!found) return status::failed;
+  return search_interval(asked, op.order, *found, found->count, default_interval_parameters(),
+                         [&](interval_search<T>& search) { search_by_slices(matrices, search); });
 }
 
 // Makes A ready for a method: its products, and for the interval method its triangle.
@@ -121,7 +81,7 @@ status ev(const call<T, I>& arguments) {
     prepared_matrix<T, I> a(arguments.a, chosen);
     if (a.done != status::success) return a.done;
     if (chosen == method::krylov_schur) return krylov_schur<T>(a.op, asked);
-    return standard_by_contour<T>(a.op, {a.triangle.view(), {}}, asked);
+    return by_interval<T>(a.op, {a.triangle.view(), {}}, asked);
   });
 }
 
@@ -142,7 +102,7 @@ status gv(call<T, I> arguments, const described_matrix<T, I>& b_matrix) {
     pencil_operator<T> op(a.op, b, factor);
     if (const status done = op.prepare(); done != status::success) return done;
     if (chosen == method::krylov_schur) return krylov_schur<T>(op, asked);
-    return general_by_contour<T>(op, {a.triangle.view(), b.view()}, asked);
+    return by_interval<T>(op, {a.triangle.view(), b.view()}, asked);
   });
 }
 

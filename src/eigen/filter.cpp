@@ -40,8 +40,7 @@ interval_answer go_on(int64_t n, filter_state<T>& state, interval_search<T>& sea
         return ask(filter_request::copy);
       }
       receive(state.work, ax);
-      const interval_answer taken =
-          take_ritz_pairs(search, n, x, ax, x, state.projected[0], state.projected[1]);
+      const interval_answer taken = take_ritz_pairs(search, n, x, ax, state.projected[0]);
       return taken == interval_answer::success ? ask(filter_request::evaluate_filter) : taken;
     }
     case filter_request::evaluate_filter: {

@@ -1,6 +1,6 @@
 // Estimates an interval that holds a given number of eigenvalues. A short Krylov run bounds the spectrum.
 // Traces of Chebyshev polynomials, estimated from random vectors, give the number of eigenvalues between the
-// wanted end and any point. The inertia of two shifted matrices tells how many the interval really holds.
+// wanted end and any point. For a pencil, the inertia of shifted matrices tells that exactly.
 //
 // Blocks of vectors have the element type; moments and points are double for both.
 #include "src/eigen/interval.h"
@@ -11,8 +11,8 @@
 #include <numeric>
 
 #include "src/dft/steps.h"
-#include "src/eigen/direct_factor.h"
 #include "src/eigen/projections.h"
+#include "src/eigen/shifted_factor.h"
 
 namespace ozr::eigen {
 namespace {
@@ -21,7 +21,6 @@ using std::numbers::pi;
 
 constexpr random_source normal_vectors = {core::distribution::normal, {0, 0, 0, 1}};
 constexpr std::int64_t bounding_steps = 100;
-constexpr int most_passes = 3;
 
 // The extreme Ritz values lie inside of the spectrum. Each is moved outwards by its residual, or the very
 // values that are wanted could lie beyond it.
@@ -116,50 +115,63 @@ std::optional<double> find_point(const moments<T>& mu, std::int64_t target) {
   return -std::sin(far);
 }
 
-// A - shift B has as many positive pivots as there are eigenvalues above the shift.
-template <class T>
-std::optional<std::int64_t> count_above(const pencil<T>& matrices, double shift) {
-  upper_triangle<T> shifted;
-  direct_factor<T> factor;
-  if (!matrices.shifted(static_cast<T>(shift), shifted) || !factor.factorise(shifted.view())) return {};
-  return factor.positive_pivots();
-}
-
 }  // namespace
 
 template <class T>
 std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
-                                           const estimation_policy<T>& policy) {
+                                           const estimation_policy& policy) {
   std::optional<interval> bounds = bound_spectrum(op);
   if (!bounds) return {};
   if (policy.is_semidefinite) bounds->low = std::max(bounds->low, 0.0);
   const interval spectrum = bounds->widened(policy.widening);
+  if (policy.target == op.order) return estimated_interval{spectrum, spectrum, op.order};
   const chebyshev_axis axis = chebyshev_axis::from(end, spectrum);
-  moments<T> mu(op, axis, policy.vectors, policy.moments << (most_passes - 1));
-
-  std::optional<std::int64_t> above_outer_end;  // the same in every pass
-  for (int pass = 0;; ++pass) {
-    if (!mu.extend_to(policy.moments << pass)) return {};
-    const std::optional<double> point = find_point(mu, policy.target);
-    if (!point) return {};
-    const double inner_end = axis.value_at(*point), outer_end = axis.centre;
-    estimated_interval result = {
-        spectrum, {std::min(inner_end, outer_end), std::max(inner_end, outer_end)}, policy.target};
-    if (!policy.counted) return result;
-
-    if (pass == 0) above_outer_end = count_above(*policy.counted, outer_end);
-    if (!above_outer_end) return result;
-    const std::optional<std::int64_t> above_inner_end = count_above(*policy.counted, inner_end);
-    if (!above_inner_end) return result;
-    result.count = std::abs(*above_inner_end - *above_outer_end);
-    const bool is_accepted = result.count >= policy.accepted.begin && result.count < policy.accepted.end;
-    if (is_accepted || pass + 1 == most_passes) return result;
-  }
+  moments<T> mu(op, axis, policy.vectors, policy.moments);
+  if (!mu.extend_to(policy.moments)) return {};
+  const std::optional<double> point = find_point(mu, policy.target);
+  if (!point) return {};
+  const double inner_end = axis.value_at(*point), outer_end = axis.centre;
+  return estimated_interval{
+      spectrum, {std::min(inner_end, outer_end), std::max(inner_end, outer_end)}, policy.target};
 }
 
-template std::optional<estimated_interval> estimate(linear_operator<float>&, spectrum_end,
-                                                    const estimation_policy<float>&);
-template std::optional<estimated_interval> estimate(linear_operator<double>&, spectrum_end,
-                                                    const estimation_policy<double>&);
+template <class T>
+std::optional<estimated_interval> enclose(linear_operator<T>& op, spectrum_end end, std::int64_t wanted,
+                                          const pencil<T>& matrices) {
+  const std::optional<interval> bounds = bound_spectrum(op);
+  if (!bounds) return {};
+  const interval spectrum = bounds->widened(1.1);
+  const double width = spectrum.high - spectrum.low;
+  const bool from_above = end == spectrum_end::largest;
+  // The number of eigenvalues between a point and the wanted end.
+  const auto count_to = [&](double point) -> std::optional<std::int64_t> {
+    shifted_factor<T> factor;
+    if (!factor.make(matrices, point, width)) return {};
+    return from_above ? factor.values_above() : op.order - factor.values_above();
+  };
+  double near = from_above ? spectrum.high : spectrum.low, far = from_above ? spectrum.low : spectrum.high;
+  const double outer_end = near;
+  std::int64_t count = op.order;
+  const std::int64_t most = wanted + wanted / 8;
+  while (count > most && std::abs(far - near) > 1e-12 * std::max(std::abs(far), std::abs(near))) {
+    const double middle = middle_of(near, far);
+    const std::optional<std::int64_t> held = count_to(middle);
+    if (!held) return {};
+    if (*held < wanted) {
+      near = middle;
+    } else {
+      far = middle;
+      count = *held;
+    }
+  }
+  return estimated_interval{spectrum, {std::min(far, outer_end), std::max(far, outer_end)}, count};
+}
+
+#define OZR_INSTANTIATE(p, T)                                                                         \
+  template std::optional<estimated_interval> estimate(linear_operator<T>&, spectrum_end,              \
+                                                      const estimation_policy&);                      \
+  template std::optional<estimated_interval> enclose(linear_operator<T>&, spectrum_end, std::int64_t, \
+                                                     const pencil<T>&);
+OZR_FOR_REAL_TYPES(OZR_INSTANTIATE)
 
 }  // namespace ozr::eigen

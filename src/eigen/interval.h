@@ -13,17 +13,12 @@
 namespace ozr::eigen {
 
 // How an interval is estimated.
-template <class T>
 struct estimation_policy {
-  std::int64_t target;   // eigenvalues that it should hold, at most the operator's order
-  double widening;       // of the bounds of the spectrum
-  std::int64_t moments;  // in the first pass
+  std::int64_t target;  // eigenvalues that it should hold, at most the operator's order
+  double widening;      // of the bounds of the spectrum
+  std::int64_t moments;
   std::int64_t vectors;
   bool is_semidefinite = false;
-  // With these matrices the eigenvalues in the interval are counted exactly. A count that isn't accepted
-  // leads to another pass with twice the moments, three passes at most.
-  const pencil<T>* counted = nullptr;
-  range accepted = {};
 };
 
 struct estimated_interval {
@@ -36,7 +31,13 @@ struct estimated_interval {
 // is a single point.
 template <class T>
 std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
-                                           const estimation_policy<T>& policy);
+                                           const estimation_policy& policy);
+
+// The same for a pencil whose eigenvalues can be counted. The interval holds the wanted ones, and few more unless one
+// of them is a multiple value.
+template <class T>
+std::optional<estimated_interval> enclose(linear_operator<T>& op, spectrum_end end, std::int64_t wanted,
+                                          const pencil<T>& matrices);
 
 // Calls solve(search) with a subspace that doubles as long as the core finds it too small, and delivers the
 // wanted end of what was found. Writes the request's arrays only when it succeeds.
@@ -66,7 +67,7 @@ outcome search_interval(const request<T>& asked, std::int64_t order, const estim
     std::copy_n(&values[first], count, asked.values);
     std::copy_n(&residuals[first], count, asked.residuals);
     if (asked.vectors) std::copy_n(&vectors[first * order], count * order, asked.vectors);
-    return {count, std::max(-estimated.spectrum.low, estimated.spectrum.high)};
+    return {status::success, count, std::max(-estimated.spectrum.low, estimated.spectrum.high)};
   }
 }
 

@@ -1,4 +1,4 @@
-// The solvers for all eigenpairs in an interval: by contour integrals, and by a polynomial filter that the
+// The solvers for all eigenpairs in an interval: by slices of the spectrum, and by a polynomial filter that the
 // caller applies on request.
 #pragma once
 
@@ -13,7 +13,7 @@ namespace ozr::eigen {
 struct interval_parameters {
   enum position {
     messages = 0,
-    contour_points = 1,    // on the upper half of the circle
+    contour_points = 1,    // not read, like the convergence test
     double_tolerance = 2,  // residuals end below 10^-this
     round_limit = 3,       // behind the first round
     convergence_test = 5,
@@ -69,7 +69,7 @@ struct interval_search {
   interval_answer answer = interval_answer::success;
 };
 
-// What the filter solver works with besides, and keeps between requests.
+// What the filter solver works with besides, and keeps between requests. It needs one projected matrix.
 template <class T>
 struct filter_state {
   filter_request request = filter_request::start;
@@ -84,7 +84,7 @@ struct filter_state {
 interval_parameters default_interval_parameters();
 
 template <class T>
-void search_by_contour(const pencil<T>& matrices, interval_search<T>& search);
+void search_by_slices(const pencil<T>& matrices, interval_search<T>& search);
 
 // Goes on up to the next request.
 template <class T>

@@ -34,9 +34,10 @@ class krylov_decomposition {
         random_(random),
         basis_(op.order, capacity + 1),
         h_(workspace<T>::zeroed(ld_ * capacity)),
+        dropped_(workspace<T>::zeroed(ld_)),
         scratch_(2 * ld_) {}
 
-  explicit operator bool() const { return basis_ && h_ && scratch_; }
+  explicit operator bool() const { return basis_ && h_ && dropped_ && scratch_; }
   std::int64_t size() const { return size_; }
   basis<T>& vectors() { return basis_; }
 
@@ -47,15 +48,24 @@ class krylov_decomposition {
 
   // The residual of the Ritz vector V y, for an eigenvector y of H of length 1.
   T residual_of(const T* y) const { return std::abs(coupling() * y[size_ - 1]); }
+  // What that leaves out since the work has gone on from other vectors.
+  T dropped_residual_of(const T* y) const { return core::dot(size_, dropped_.data(), 1, y, 1); }
 
   // A lower bound of the operator's norm.
   T largest_coefficient() const { return largest_; }
-  // Differences up to this one may be rounding errors that the recurrence has amplified.
-  T noise() const { return std::sqrt(epsilon) * largest_; }
-  // Whether a step has found nothing new but noise.
+  // What rounding errors may come to in values and residuals.
+  T noise() const { return 100 * epsilon * largest_; }
+  // Whether a step has found nothing new but rounding errors, which the recurrence may have amplified.
   bool met_invariant_subspace() const { return met_invariant_subspace_; }
 
   status start() { return draw_next_vector(); }
+
+  // Goes on from another random vector, as if a cut had left an invariant subspace.
+  status start_anew() {
+    for (std::int64_t j = 0; j < size_; ++j)
+      dropped_[j] = std::hypot(dropped_[j], std::exchange(h_at(size_, j), T{0}));
+    return draw_next_vector();
+  }
 
   // Takes the next vector into the basis, and makes a new one.
   status step() {
@@ -71,7 +81,7 @@ class krylov_decomposition {
       return done;
     }
     for (std::int64_t i = 0; i <= size_; ++i) largest_ = std::max(largest_, std::abs(h_at(i, j)));
-    met_invariant_subspace_ |= length <= noise();
+    met_invariant_subspace_ |= length <= std::sqrt(epsilon) * largest_;
     // A breakdown. Dropping any more than a rounding error would pass wrong values off as converged.
     if (length > epsilon * largest_ && size_ < op_.order) return status::success;
     length = 0;
@@ -86,7 +96,10 @@ class krylov_decomposition {
     for (std::int64_t j = 0; j < kept; ++j) {
       std::copy_n(form + j * size_, kept, &h_at(0, j));
       h_at(kept, j) = last_coupling * q[j * size_ + size_ - 1];
+      scratch_[j] = core::dot(size_, dropped_.data(), 1, q + j * size_, 1);
     }
+    std::copy_n(scratch_.data(), kept, dropped_.data());
+    std::fill(dropped_.begin() + kept, dropped_.end(), T{0});
     size_ = kept_ = kept;
     return status::success;
   }
@@ -160,7 +173,9 @@ class krylov_decomposition {
   std::int64_t ld_;  // of H, whose row behind the last holds b'
   random_source random_;
   basis<T> basis_;
-  workspace<T> h_, scratch_;
+  workspace<T> h_;
+  workspace<T> dropped_;  // what b' held of each column when the work went on from another vector
+  workspace<T> scratch_;
   std::int64_t size_ = 0;
   std::int64_t kept_ = 0;  // by the last cut
   T largest_ = 0;

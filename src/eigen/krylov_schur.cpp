@@ -1,5 +1,6 @@
 // The Krylov-Schur method. A pass fills the basis, solves the projected problem and looks at the residuals of
-// the wanted Ritz pairs; unless they pass, it keeps the better half of the basis for the next one. Threads
+// the wanted Ritz pairs; unless they pass, it keeps the better half of the basis for the next one. A pair passes
+// by the caller's tolerance, or at the level of rounding errors once passes don't better it any more. Threads
 // work inside the products and on the basis.
 #include "src/eigen/krylov_schur.h"
 
@@ -36,65 +37,97 @@ class solver {
         krylov_(op, size_, start_vectors),
         projection_(size_, asked.end),
         residuals_(wanted_),
-        earlier_values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
+        known_values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
         ritz_vectors_(asked.with.vectors != 0 || asked.with.measure == 1 ? op.order * (wanted_ + 1) : 0) {}
 
   outcome run() {
-    if (!krylov_ || !projection_ || !residuals_ || !earlier_values_ || !ritz_vectors_)
-      return status::no_memory;
+    if (!krylov_ || !projection_ || !residuals_ || !known_values_ || !ritz_vectors_) return status::no_memory;
     const settings& with = asked_.with;
+    const bool may_end = with.measure == 1 || with.vectors == 1 || (with.measure == 0 && with.vectors == 0);
     status done = krylov_.start();
     for (std::int64_t pass = 1; done == status::success; ++pass) {
       if (done = expand(); done != status::success) break;
-      const std::int64_t converged = passing();
-      const bool measured = with.measure == 1 || (converged == wanted_ && with.vectors == 1);
-      if (measured && (done = measure_residuals()) != status::success) break;
-      const bool may_end = measured || (with.measure == 0 && with.vectors == 0);
-      const bool settled = values_have_settled();
+      const std::int64_t converged = passing(is_stalled(estimated_));
+      const bool all_pass = may_end && converged == wanted_;
       // A basis of the whole space can't be bettered.
-      if ((may_end && settled && passing() == wanted_) || size_ == op_.order ||
-          pass == with.iteration_limit) {
-        if (with.vectors != 0 && !measured) form_ritz_vectors();
-        return deliver();
+      const bool is_last = size_ == op_.order || pass == with.iteration_limit;
+      const bool is_news = all_pass && !is_last && has_new_values();
+      if (is_last || (all_pass && !is_news && next_value_is_known())) {
+        if (done = finish(all_pass); done != status::success) break;
+        const bool is_success = !may_end || passing(true) == wanted_;
+        if (is_last || is_success || is_stalled(measured_)) return deliver(is_success);
       }
-      done = projection_.keep(kept_size(size_, converged), krylov_);
+      done = projection_.keep(is_news ? wanted_ : kept_size(size_, converged), krylov_);
+      if (done == status::success && is_news) done = krylov_.start_anew();
     }
     return done;
   }
 
  private:
-  // Fills the basis, and estimates the residuals of its Ritz pairs.
+  // Fills the basis, and finds the residuals of its Ritz pairs.
   status expand() {
     while (krylov_.size() < size_) {
       if (const status done = krylov_.step(); done != status::success) return done;
     }
-    status done = projection_.solve(krylov_);
-    for (std::int64_t i = 0; i < wanted_ && done == status::success; ++i) {
-      done = set_residual(i, krylov_.residual_of(projection_.vector(i)));
-    }
-    return done;
-  }
-
-  status set_residual(std::int64_t i, T residual) {
-    residuals_[i] = reported_residual(residual, projection_.value(i), asked_.with.absolute);
-    return std::isfinite(residual) ? status::success : status::failed;
-  }
-
-  std::int64_t passing() const {
-    const double limit = 1 - static_cast<double>(asked_.with.tolerance_exponent);
-    return std::count_if(residuals_.begin(), residuals_.end(),
-                         [=](double residual) { return std::log10(residual) < limit; });
-  }
-
-  // An invariant subspace holds exact pairs, but one copy of each value: more turn up as long as passes go
-  // on.
-  bool values_have_settled() {
-    bool unchanged = true;
+    if (const status done = projection_.solve(krylov_); done != status::success) return done;
+    rounding_level_ = krylov_.noise();
     for (std::int64_t i = 0; i < wanted_; ++i) {
-      const T value = projection_.value(i);
-      unchanged &= std::abs(value - std::exchange(earlier_values_[i], value)) <= krylov_.noise();
+      residuals_[i] = krylov_.residual_of(projection_.vector(i));
+      if (!std::isfinite(residuals_[i])) return status::failed;
     }
-    return unchanged || !krylov_.met_invariant_subspace();
+    return asked_.with.measure == 1 ? measure_residuals() : status::success;
+  }
+
+  // Makes the vectors that are asked for. Their residuals are measured if the estimates pass.
+  status finish(bool estimates_pass) {
+    if (asked_.with.measure == 1) return status::success;
+    if (asked_.with.vectors == 1 && estimates_pass) return measure_residuals();
+    if (asked_.with.vectors != 0) form_ritz_vectors();
+    for (std::int64_t i = 0; i < wanted_; ++i)
+      residuals_[i] = std::hypot(residuals_[i], krylov_.dropped_residual_of(projection_.vector(i)));
+    return status::success;
+  }
+
+  T worst_residual() const { return *std::max_element(residuals_.begin(), residuals_.end()); }
+
+  // Whether the residuals are no better than the last ones of their kind.
+  bool is_stalled(T& last) const {
+    return worst_residual() > T{0.75} * std::exchange(last, worst_residual());
+  }
+
+  T reported(T residual, std::int64_t i) const {
+    return reported_residual(residual, projection_.value(i), asked_.with.absolute);
+  }
+  bool meets_tolerance(T residual, std::int64_t i) const {
+    return std::log10(double{reported(residual, i)}) <
+           1 - static_cast<double>(asked_.with.tolerance_exponent);
+  }
+
+  std::int64_t passing(bool at_rounding_level_too) const {
+    std::int64_t count = 0;
+    for (std::int64_t i = 0; i < wanted_; ++i) {
+      count +=
+          meets_tolerance(residuals_[i], i) || (at_rounding_level_too && residuals_[i] <= rounding_level_);
+    }
+    return count;
+  }
+
+  // One start vector finds one copy of each value. So the work goes on from other ones, until that has
+  // brought no values to light.
+  bool has_new_values() {
+    bool is_new = false;
+    for (std::int64_t i = 0; i < wanted_; ++i) {
+      const T value = projection_.value(i), change = std::abs(value - std::exchange(known_values_[i], value));
+      is_new |= change > krylov_.residual_of(projection_.vector(i)) + krylov_.noise();
+    }
+    return is_new;
+  }
+
+  // Whether the value behind the wanted ones is known well enough to tell that it isn't one of them.
+  bool next_value_is_known() const {
+    const T distance = std::abs(projection_.value(wanted_) - projection_.value(wanted_ - 1));
+    const T residual = krylov_.residual_of(projection_.vector(wanted_));
+    return residual <= std::max(distance, krylov_.noise()) || meets_tolerance(residual, wanted_);
   }
 
   T* ritz_vector(std::int64_t i) const { return &ritz_vectors_[i * op_.order]; }
@@ -105,27 +138,28 @@ class solver {
   // The largest element of A x - value B x, for x of length 1.
   status measure_residuals() {
     form_ritz_vectors();
+    rounding_level_ = krylov_.noise() * op_.weight();
     basis<T>& vectors = krylov_.vectors();
     T* const image = ritz_vector(wanted_);
     for (std::int64_t i = 0; i < wanted_; ++i) {
       const T* const x = ritz_vector(i);
       if (const status done = op_.sides(x, image); done != status::success) return done;
       const T largest = vectors.largest_difference(image, projection_.value(i), op_.weighted(x));
-      if (const status done = set_residual(i, largest / vectors.length(x)); done != status::success)
-        return done;
+      residuals_[i] = largest / vectors.length(x);
+      if (!std::isfinite(residuals_[i])) return status::failed;
     }
     return status::success;
   }
 
-  outcome deliver() const {
+  outcome deliver(bool is_success) const {
     for (std::int64_t i = 0; i < wanted_; ++i) {
       const std::int64_t place = asked_.end == spectrum_end::smallest ? i : wanted_ - 1 - i;
       asked_.values[place] = projection_.value(i);
-      asked_.residuals[place] = residuals_[i];
+      asked_.residuals[place] = reported(residuals_[i], i);
       if (asked_.with.vectors != 0)
         std::copy_n(ritz_vector(i), op_.order, asked_.vectors + place * op_.order);
     }
-    return {wanted_, krylov_.largest_coefficient()};
+    return {is_success ? status::success : status::failed, wanted_, krylov_.largest_coefficient()};
   }
 
   linear_operator<T>& op_;
@@ -133,7 +167,11 @@ class solver {
   const std::int64_t wanted_, size_;
   krylov_decomposition<T> krylov_;
   Projection projection_;
-  workspace<T> residuals_, earlier_values_;
+  workspace<T> residuals_;  // not yet relative to the values
+  // The worst ones, when last looked at.
+  T estimated_ = std::numeric_limits<T>::infinity(), measured_ = estimated_;
+  T rounding_level_ = 0;
+  workspace<T> known_values_;  // before the last new start
   workspace<T> ritz_vectors_;  // where they are needed, with one more vector for products
 };
 

@@ -32,6 +32,9 @@ class linear_operator {
   // B y, for the vector that was last weighed or that last came out of `apply`.
   virtual const T* weighted(const T* y) const { return y; }
 
+  // About the norm of B.
+  virtual T weight() const { return 1; }
+
   // y := A x, and x is weighed: the two sides of the eigenvalue equation.
   virtual status sides(const T* x, T* y) { return apply(x, y, 1); }
 

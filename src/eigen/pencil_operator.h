@@ -2,6 +2,9 @@
 // definite.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+
 #include "src/eigen/direct_factor.h"
 #include "src/eigen/operators.h"
 
@@ -34,6 +37,11 @@ class pencil_operator final : public linear_operator<T> {
     if (!reserve(weighted_, this->order * columns)) return status::no_memory;
     if (const status done = a_.apply(x, weighted_.data(), columns); done != status::success) return done;
     return factor_.solve(weighted_.data(), y, columns) ? status::success : status::failed;
+  }
+
+  T weight() const override {
+    return std::abs(*std::max_element(b_.values.begin(), b_.values.end(),
+                                      [](T x, T y) { return std::abs(x) < std::abs(y); }));
   }
 
   status weigh(const T* y) override { return b_matrix_.multiply(operation::plain, y, weighted_.data(), 1); }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "common/sparse/records.h"
 
@@ -35,11 +36,11 @@ struct request {
 // What a solver says beside the arrays of the request.
 struct outcome {
   status done;
-  std::int64_t found = 0;
+  std::optional<std::int64_t> found = {};  // none: the arrays are as they were
   double norm = 0;  // about that of the operator: rounding errors of the values are relative to it
 
-  outcome(status failure) : done(failure) {}
-  outcome(std::int64_t found, double norm) : done(status::success), found(found), norm(norm) {}
+  outcome(status done) : done(done) {}
+  outcome(status done, std::int64_t found, double norm) : done(done), found(found), norm(norm) {}
 };
 
 }  // namespace ozr::eigen

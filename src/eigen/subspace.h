@@ -60,48 +60,40 @@ template <class T>
   return true;
 }
 
-// The length of A x - value B x over that of B x, for the first pairs of the search. Overwrites A X.
+// The length of A x - value B x over that of B x. Overwrites A X.
 template <class T>
-void measure_residuals(interval_search<T>& search, int64_t n, int64_t count, T* ax, const T* bx) {
+void measure_residuals(int64_t n, int64_t count, const T* values, T* ax, const T* bx, T* residuals) {
   for (int64_t j = 0; j < count; ++j) {
-    core::axpy(n, -search.values[j], bx + j * n, 1, ax + j * n, 1);
-    search.residuals[j] = core::nrm2(n, ax + j * n, 1) / core::nrm2(n, bx + j * n, 1);
+    core::axpy(n, -values[j], bx + j * n, 1, ax + j * n, 1);
+    residuals[j] = core::nrm2(n, ax + j * n, 1) / core::nrm2(n, bx + j * n, 1);
   }
 }
 
-// Turns the orthonormal block X into Ritz vectors, and B X along with it; without a B the two are one block.
-// Values and residuals go to the search. A X and the two projected matrices are overwritten.
+// Turns the orthonormal block X into Ritz vectors. Values and residuals go to the search. A X and the projected
+// matrix are overwritten.
 template <class T>
-interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* ax, T* bx, T* projected_a,
-                                T* projected_b) {
+interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* ax, T* projected) {
   constexpr int64_t strip_rows = 512;
   const int64_t m = search.subspace;
-  const bool has_b = bx != x;
   const workspace<T> strip(strip_rows * m);
   if (!strip) return interval_answer::no_memory;
-  const auto project = [&](const T* product, T* projected) {
-    core::gemm(transpose::yes, transpose::no, m, m, n, T{1}, x, n, product, n, T{0}, projected, m);
-  };
-  project(ax, projected_a);
-  if (has_b) project(bx, projected_b);
-  if (!std::all_of(projected_a, projected_a + m * m, [](T element) { return std::isfinite(element); })) {
+  core::gemm(transpose::yes, transpose::no, m, m, n, T{1}, x, n, ax, n, T{0}, projected, m);
+  if (!std::all_of(projected, projected + m * m, [](T element) { return std::isfinite(element); })) {
     return interval_answer::projection_failed;
   }
-  const interval_answer solved =
-      answer_of(dense_eigenpairs(m, projected_a, search.values, has_b ? projected_b : nullptr));
+  const interval_answer solved = answer_of(dense_eigenpairs(m, projected, search.values));
   if (solved != interval_answer::success) return solved;
   const auto rotate = [&](T* block) {
     for (int64_t row = 0; row < n; row += strip_rows) {
       const int64_t rows = std::min(strip_rows, n - row);
-      core::gemm(transpose::no, transpose::no, rows, m, m, T{1}, block + row, n, projected_a, m, T{0},
+      core::gemm(transpose::no, transpose::no, rows, m, m, T{1}, block + row, n, projected, m, T{0},
                  strip.data(), rows);
       core::lacpy(rows, m, strip.data(), rows, block + row, n);
     }
   };
   rotate(x);
   rotate(ax);
-  if (has_b) rotate(bx);
-  measure_residuals(search, n, m, ax, bx);
+  measure_residuals(n, m, search.values, ax, x, search.residuals);
   return interval_answer::success;
 }
 

@@ -109,14 +109,13 @@ bool serve_requests(linear_operator<T>& op, const polynomial_filter<T>& filter, 
 }
 
 template <class T>
-outcome by_filter(linear_operator<T>& op, const request<T>& asked) {
-  const std::optional<estimated_interval> estimated =
-      estimate(op, asked.end,
-               {.target = std::min(asked.wanted + asked.wanted / 10, op.order),
-                .widening = spectrum_widening,
-                .moments = 512,
-                .vectors = 50,
-                .is_semidefinite = true});
+outcome search_for(std::int64_t target, linear_operator<T>& op, const request<T>& asked) {
+  const std::optional<estimated_interval> estimated = estimate(op, asked.end,
+                                                               {.target = target,
+                                                                .widening = spectrum_widening,
+                                                                .moments = 512,
+                                                                .vectors = 50,
+                                                                .is_semidefinite = true});
   if (!estimated) return status::failed;
   const std::int64_t terms = asked.with.filter_terms;
   const polynomial_filter<T> filter(*estimated, terms == 0 ? 1024 : std::max<std::int64_t>(terms, 2));
@@ -127,18 +126,28 @@ outcome by_filter(linear_operator<T>& op, const request<T>& asked) {
   parameters[contour_points] = 8;
   parameters[polynomial_mode] = parameters[filter_by_caller] = 1;
   parameters[absolute_residuals] = asked.with.absolute;
-  return search_interval(asked, op.order, *estimated, asked.wanted + asked.wanted / 2, parameters,
+  return search_interval(asked, op.order, *estimated, target + target / 3, parameters,
                          [&](interval_search<T>& search) {
                            if (!serve_requests(op, filter, search))
                              search.answer = interval_answer::no_memory;
                          });
 }
 
+// The estimates are rough, so the interval may turn out to hold too few values.
+template <class T>
+outcome by_filter(linear_operator<T>& op, const request<T>& asked) {
+  for (std::int64_t target = asked.wanted + asked.wanted / 10;; target += target / 4 + 1) {
+    target = std::min(target, op.order);
+    const outcome result = search_for(target, op, asked);
+    if (result.found.value_or(asked.wanted) == asked.wanted || target == op.order) return result;
+  }
+}
+
 // Rounding makes some eigenvalues negative that are 0. Others tell of a failure.
 template <class T>
 outcome take_roots(T* values, const outcome& eigenvalues) {
   const double rounding = std::max(0.001, 100 * std::numeric_limits<T>::epsilon() * eigenvalues.norm);
-  for (std::int64_t i = 0; i < eigenvalues.found; ++i) {
+  for (std::int64_t i = 0; i < eigenvalues.found.value_or(0); ++i) {
     if (values[i] < -rounding) return status::failed;
     values[i] = values[i] > 0 ? std::sqrt(values[i]) : 0;
   }

@@ -1,4 +1,4 @@
-// Symmetric matrices as the direct solver and the contour solver take them.
+// Symmetric matrices as the direct solver and the interval method take them.
 #pragma once
 
 #include <cstdint>

@@ -46,8 +46,8 @@ class worker_arrays {
 // What the fronts of one factorisation work with.
 template <class T, class I>
 struct front_site {
-  front_site(sparse_qr_state<I>& state, const row_view<I>& matrix, std::int64_t workers)
-      : state(state), matrix(matrix), workers(workers) {}
+  front_site(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* least_left, std::int64_t workers)
+      : state(state), matrix(matrix), least_left(least_left), workers(workers) {}
   // False when memory was refused.
   explicit operator bool() const {
     return helpers && contributions && rows_taken && dense && panel && strip_work && column_of && row_key &&
@@ -56,6 +56,7 @@ struct front_site {
 
   sparse_qr_state<I>& state;
   const row_view<I>& matrix;
+  const T* const least_left;  // the column at a position is dead when no more than this length is left of it
   const std::int64_t workers, longest_row = longest_row_of(matrix);
   crew helpers{workers};
   const workspace<T> contributions{state.cb_store_size};  // the slots
@@ -241,7 +242,7 @@ class dense_front {
     const stored_block<T> stored = storage_of<T>(front_, next);
     for (std::int64_t j = 0; j < next.width; ++j) {
       const T* const column = panel + j * ld;
-      if (next.is_of_pivots && column[j] == 0) return false;
+      if (next.is_of_pivots && !may_die && is_dead(next.column + j, column[j])) return false;
       for (std::int64_t i = 0; i <= j; ++i) row(next.reflector + i)[next.column + j] = column[i];
       std::copy_n(t + j * widest_block, j + 1, stored.t + j * stored.ldt);
       std::copy(column + j + 1, column + next.height, stored.v + j * stored.ldv + j + 1);
@@ -252,6 +253,10 @@ class dense_front {
   // The rows that the reflector of a block's j-th column acts on.
   std::int64_t rows_left(const block& of, std::int64_t j) const {
     return front_.lead_count[of.column + j] - (of.reflector + j);
+  }
+
+  bool is_dead(std::int64_t pivot, T left) const {
+    return std::abs(left) <= site_.least_left[front_.cols[pivot]];
   }
 
   bool has_rows_for_pivots(const block& of) const {
@@ -266,7 +271,7 @@ class dense_front {
     for (std::int64_t j = 0; j < of.width; ++j) {
       const std::int64_t rows = rows_left(of, j);
       T* const v = panel + j * ld + j;
-      if (rows < 1 || std::sqrt(double{core::dot(rows, v, 1, v, 1)}) < state_.rank_tol) return j;
+      if (rows < 1 || is_dead(of.column + j, core::nrm2(rows, v, 1))) return j;
       T diagonal = std::exchange(*v, T{1}), work[widest_block];
       core::larfg(rows, diagonal, v + 1, 1, tau[j]);
       core::larf(side::left, rows, of.width - j - 1, v, tau[j], v + ld, ld, work);

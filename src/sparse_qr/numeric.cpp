@@ -3,11 +3,13 @@
 // workers that find no run left help with pieces of them. (Helping sooner moves fronts from cache to cache,
 // and costs a tenth of the time.)
 //
-// The first attempt takes every column for independent of those before it. When nothing is left of one, the
-// fronts get room for dead columns and the work starts over; so it stays until the next analysis.
+// The first attempt takes every column for independent of those before it. When next to nothing is left of
+// one, the fronts get room for dead columns and the work starts over; so it stays until the next analysis.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
+#include <type_traits>
 
 #include "common/tembrix/tree.h"
 #include "ozr/sparse_qr.h"
@@ -18,31 +20,47 @@
 namespace ozr::sparse_qr {
 namespace {
 
-constexpr double dead_column_norm = 1e-16;
+// Holds the square of any element.
+template <class T>
+using wide = std::conditional_t<std::is_same_v<T, float>, double, long double>;
 
-// The length of the longest column with several entries, or 1 if none has any. False when memory is refused.
+// What rounding may leave of a dependent column, as a part of its own length: another scale would spoil sound
+// columns that are shorter than others. It grows with the root of the number of columns, and stays below half
+// of this.
+template <class T>
+double least_part_left(std::int64_t columns) {
+  return 20 * std::sqrt(static_cast<double>(columns)) * std::numeric_limits<T>::epsilon();
+}
+
+// Answers the length that must be left of the column at each position; nothing when memory is refused. R gets
+// the length of the longest column with several entries for dead ones, or 1.
 template <class T, class I>
-bool measure_columns(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
+workspace<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
   struct column {
-    T squares;
+    wide<T> squares;
     I entries;
   };
   const auto columns = workspace<column>::zeroed(state.cols);
-  if (!columns) return false;
+  workspace<T> least_left(position_count(state));
+  if (!columns || !least_left) return {};
   for (std::int64_t row = 0; row < state.rows; ++row) {
     for (std::int64_t p = matrix.begin(row), end = matrix.end(row); p < end; ++p) {
       column& own = columns[matrix.column(p)];
-      own.squares += values[p] * values[p];
+      own.squares += wide<T>{values[p]} * values[p];
       ++own.entries;
     }
   }
-  T most = 0;
-  for (const column& each : columns) {
-    if (each.entries > 1) most = std::max(most, each.squares);
+  state.rank_tol = least_part_left<T>(least_left.size());
+  state.max_col_norm = 0;
+  for (std::int64_t k = 0; k < least_left.size(); ++k) {
+    const column& own = columns[state.col_perm[k]];
+    const auto length = static_cast<double>(std::sqrt(own.squares));
+    // Columns with infinite elements aren't dead.
+    least_left[k] = std::min(static_cast<T>(state.rank_tol * length), std::numeric_limits<T>::max());
+    if (own.entries > 1) state.max_col_norm = std::max(state.max_col_norm, length);
   }
-  state.max_col_norm = most > 0 ? std::sqrt(most) : 1;
-  state.rank_tol = static_cast<T>(dead_column_norm);
-  return true;
+  if (state.max_col_norm == 0) state.max_col_norm = 1;
+  return least_left;
 }
 
 // False when memory is refused.
@@ -100,9 +118,9 @@ bool factorise_fronts(front_site<T, I>& site, I* children_done) {
 
 // Leaves the state without factors when a front stops.
 template <class T, class I>
-status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix) {
+status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* least_left) {
   if (!make_room<T>(state)) return status::no_memory;
-  front_site<T, I> site(state, matrix, thread_budget());
+  front_site<T, I> site(state, matrix, least_left, thread_budget());
   const auto children_done = workspace<I>::zeroed(state.front_count);
   if (!site || !children_done) return status::no_memory;
   std::fill_n(state.row_position, state.rows, no_position);
@@ -115,11 +133,12 @@ status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix) {
 template <class T, class I>
 status factorise(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
   state.values = values;
-  if (!measure_columns(state, matrix, values)) return status::failed;
-  status outcome = attempt<T>(state, matrix);
+  const workspace<T> least_left = measure_columns(state, matrix, values);
+  if (!least_left) return status::failed;
+  status outcome = attempt(state, matrix, least_left.data());
   if (outcome == status::success && !state.is_factored) {
     state.rank_detect = 1;
-    outcome = attempt<T>(state, matrix);
+    outcome = attempt(state, matrix, least_left.data());
   }
   if (outcome != status::success) return outcome;
 

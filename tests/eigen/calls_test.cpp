@@ -154,8 +154,8 @@ TEST(EigenFailures, EachAllocationFailsOnce) {
 }
 
 // Hundreds of solves and factorisations ask for the same memory again and again here.
-TEST(EigenFailures, AllocationsAllAlongAContourFail) {
-  const contour_scope contours;
+TEST(EigenFailures, AllocationsAllAlongASliceFail) {
+  const slicing_scope slices;
   const call_short_of_memory call({symmetric_model(8), mass_model(8)}, interval);
   const std::int64_t requests = [&] {
     const ozr_core::allocation_watch counting;

@@ -63,12 +63,12 @@ TEST(EigenProducts, EndASolveWithTheirStatus) {
                          .vectors = 0,
                          .absolute = false,
                          .measure = 1};
-  // Two passes make 10 and 4 steps, and each measures two residuals.
+  // Two passes make 10 and 4 steps, and each measures two residuals. They don't get far.
   for (std::int64_t failing = 1; failing <= 19; ++failing) {
     thinning_operator op(50);
     op.failing_product = failing;
     EXPECT_EQ(krylov_schur<double>(op, {spectrum_end::largest, 2, with, values, nullptr, residuals}).done,
-              failing <= 18 ? status::unsupported : status::success)
+              failing <= 18 ? status::unsupported : status::failed)
         << "product " << failing;
   }
   for (const std::int64_t failing : {5, 55}) {  // among the bounds, and among the moments

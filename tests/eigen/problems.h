@@ -276,9 +276,9 @@ inline std::vector<problem> three_problems(std::int64_t n) {
   return {{symmetric_model(n)}, {symmetric_model(n), mass_model(n)}, {rectangular_model(n + 10, n), {}, "R"}};
 }
 
-// While it lives, the core integrates over contours even where it would solve a dense problem.
-struct contour_scope : ozr_core::tuned_answer {
-  contour_scope() : tuned_answer("dense eigenproblem order", 0) {}
+// While it lives, intervals are cut into slices even where a dense solution would do.
+struct slicing_scope : ozr_core::tuned_answer {
+  slicing_scope() : tuned_answer("dense eigenproblem order", 0) {}
 };
 
 }  // namespace ozr::test

@@ -39,37 +39,44 @@ TYPED_TEST(EigenSolutions, AgreeWithDenseOnesInEveryForm) {
 }
 
 template <class T>
-void expect_contours_work() {
-  const contour_scope contours;
+void expect_slices_work() {
+  const slicing_scope slices;
   for (const char* which : {"L", "S"}) {
     expect_solved<T>({symmetric_model(90)}, {.which = which, .wanted = 9, .method = interval});
     expect_solved<T>({symmetric_model(90), mass_model(90)},
                      {.which = which, .wanted = 9, .method = interval});
   }
-  EXPECT_TRUE(contours.asked());
+  EXPECT_TRUE(slices.asked());
 }
 
-TEST(EigenContours, FindWhatDenseSolutionsFind) {
-  expect_contours_work<double>();
-  expect_contours_work<float>();
+TEST(EigenSlices, FindWhatDenseSolutionsFind) {
+  expect_slices_work<double>();
+  expect_slices_work<float>();
 }
 
 // The first subspace holds no more than the interval here, and a tolerance can lie below the rounding errors.
-TEST(EigenContours, GrowTheSubspaceAndEndAtRoundingLevel) {
-  const contour_scope contours;
+TEST(EigenSlices, GrowTheSubspaceAndEndAtRoundingLevel) {
+  const slicing_scope slices;
   expect_solved<float>({symmetric_model(60)}, {.wanted = 2, .method = interval, .tolerance = 14});
   expect_solved<float>({rectangular_model(70, 60), {}, "R"},
                        {.wanted = 1, .method = interval, .tolerance = 14});
 }
 
-TEST(EigenContours, GiveTheSameBitsWhenFactorsAreNotKept) {
-  const contour_scope contours;
-  const problem posed = {symmetric_model(60)};
-  const answer kept = solve(posed, {.method = interval});
-  const ozr_core::tuned_answer little_room("kept contour factor bytes", 100'000);
-  EXPECT_TRUE(solve(posed, {.method = interval}) == kept);
-  EXPECT_TRUE(little_room.asked());
-  EXPECT_EQ(kept.status, 0);
+// Several slices, values of every size, and a pencil.
+TEST(EigenSlices, FindAllThatAreWanted) {
+  const slicing_scope slices;
+  const model wide = diagonal_model(700, [](auto i) { return std::pow(10, i / 70.0 - 5); });
+  for (const problem& posed : {problem{wide}, problem{symmetric_model(700), mass_model(700)}}) {
+    const std::vector<double> all = posed.eigenvalues();
+    for (const char* which : {"L", "S"}) {
+      for (const std::int64_t wanted : {5, 300}) {
+        const answer got = solve(posed, {.which = which, .wanted = wanted, .method = interval});
+        ASSERT_EQ(got.status, 0);
+        const auto first = *which == 'S' ? all.begin() : all.end() - wanted;
+        EXPECT_TRUE(close(got.values, {first, first + wanted}, 1e-13 * all.back()));
+      }
+    }
+  }
 }
 
 TEST(EigenInterval, ReadsTheUpperTriangleOfAGeneralMatrixAndImpliedOnes) {
@@ -84,7 +91,7 @@ TEST(EigenInterval, ReadsTheUpperTriangleOfAGeneralMatrixAndImpliedOnes) {
 
 // Solves that are cut short leave residuals of very different sizes.
 TEST(EigenResiduals, BelongToTheirValues) {
-  const contour_scope contours;
+  const slicing_scope slices;
   for (const problem& posed : three_problems(90)) {
     for (const char* which : {"L", "S"}) {
       for (const options& how :
@@ -95,7 +102,7 @@ TEST(EigenResiduals, BelongToTheirValues) {
         const bool is_estimate = how.method == krylov && !how.measure;
         if (is_estimate && posed.b) continue;  // of another norm
         const answer got = solve(posed, how);
-        ASSERT_EQ(got.status, 0);
+        ASSERT_EQ(got.status, how.method == krylov ? OZR_SPARSE_FAILED : OZR_SPARSE_SUCCESS);
         const std::vector<eigenpair> pairs = pairs_of(posed, got);
         for (std::int64_t j = 0; j < got.found; ++j) {
           const eigenpair& pair = pairs[j];
@@ -123,6 +130,47 @@ TEST(EigenKrylov, FindsEveryCopyWhereFewValuesAreDistinct) {
     }
   }
   expect_solved({model(50, 50)}, {});
+}
+
+// The Laplacian of a cube, whose sides make values multiple. The least one is 0.
+model cube_model(std::int64_t edge) {
+  const std::int64_t n = edge * edge * edge;
+  model made(n, n);
+  for (std::int64_t i = 0; i < n; ++i) {
+    for (std::int64_t step = 1; step < n; step *= edge) {
+      if (i / step % edge + 1 == edge) continue;
+      made(i, i + step) = made(i + step, i) = -1;
+      ++made(i, i);
+      ++made(i + step, i + step);
+    }
+  }
+  return made;
+}
+
+TEST(EigenKrylov, FindsEveryCopyInACubeAndEndsAtAValueOfZero) {
+  const problem cube = {cube_model(7)};
+  for (const char* which : {"L", "S"}) {
+    for (const std::int64_t wanted : {3, 10, 20}) {
+      for (const int vectors : {0, 1}) {
+        const options how = {.which = which, .wanted = wanted, .vectors = vectors, .iteration_limit = 100};
+        expect_solved(cube, how);
+        expect_solved<float>(cube, how);
+      }
+    }
+  }
+}
+
+TEST(EigenKrylov, TellsWhatItHasNotFound) {
+  const problem hard = {diagonal_model(400, [](auto i) { return std::pow(10, -i / 40.0); })};
+  double error = 1;
+  for (const int limit : {3, 30, 300}) {
+    const answer got = solve(hard, {.which = "S", .wanted = 3, .iteration_limit = limit});
+    EXPECT_EQ(got.status, OZR_SPARSE_FAILED);
+    EXPECT_EQ(got.found, 3);
+    EXPECT_LT(got.values[2], error);
+    error = got.values[2];
+  }
+  expect_solved(hard, {.which = "S", .wanted = 3, .method = interval});
 }
 
 TEST(EigenKrylov, TakesSmallOrdersAndAnyBasisSize) {
@@ -217,21 +265,17 @@ TEST(EigenKrylov, RunsToTheLimitForOtherCodesThanOne) {
   EXPECT_GT(std::ranges::max(solve(posed, {.tolerance = 2, .iteration_limit = 40}).residuals), 1e-9);
 }
 
-// No interval holds about as many as are wanted here. It may miss the value, but never gives another one.
-TEST(EigenInterval, EndsAtAMultipleValue) {
-  const contour_scope contours;
+// No interval holds just as many as are wanted here.
+TEST(EigenInterval, FindsAllWhereAMultipleValueIsCut) {
+  const slicing_scope slices;
   const model steps = diagonal_model(60, [](auto i) { return i < 20 ? 1.0 : i < 58 ? 9.0 : i; });
   const model ones = diagonal_model(60, [](auto) { return 1.0; });
   for (const problem& posed : {problem{steps}, problem{steps, ones}}) {
-    const answer got = solve(posed, {.method = interval});
-    ASSERT_EQ(got.status, 0);
-    ASSERT_GE(got.found, 2);
-    const std::vector<double> all = posed.eigenvalues();
-    EXPECT_TRUE(close(got.values, {all.end() - got.found, all.end()}, 1e-10));
+    for (const char* which : {"L", "S"}) {
+      for (const int wanted : {1, 5, 60})
+        expect_solved(posed, {.which = which, .wanted = wanted, .method = interval});
+    }
   }
-  const ozr_core::captured_output output;
-  EXPECT_EQ(solve({steps}, {.which = "S", .wanted = 1, .method = interval}).status, OZR_SPARSE_FAILED);
-  EXPECT_EQ(output.text(), "sparse eigenvalues: the estimated interval holds none\n");
   for (const problem& posed : {problem{ones}, problem{ones, ones}, problem{ones, {}, "R"}}) {
     EXPECT_EQ(solve(posed, {.method = interval}).status, OZR_SPARSE_FAILED);
   }

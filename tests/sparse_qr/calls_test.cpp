@@ -181,7 +181,7 @@ TEST(memory, each_refusal_is_reported_and_leaves_a_handle_that_works) {
   });
   // Only the lengths of the columns, which come first, count as a failure of another kind.
   EXPECT_EQ(factorize_failures.front(), 5);
-  EXPECT_EQ(std::ranges::count(factorize_failures, 5), 2);
+  EXPECT_EQ(std::ranges::count(factorize_failures, 5), 4);
 }
 
 }  // namespace

@@ -134,19 +134,52 @@ TEST(dead_columns, are_zero_when_all_values_are) {
   EXPECT_EQ(given.solve({1, 2}), (std::vector<double>{0, 0}));
 }
 
-TEST(dead_columns, are_shorter_than_the_threshold_once_one_is_empty) {
+// The heights of points of which only differences were measured.
+template <class T>
+dense<T> measured_differences(std::int64_t rows, std::int64_t points) {
+  dense<T> a(rows, points);
+  std::mt19937 source(1);
+  for (std::int64_t i = 0; i < rows; ++i) {
+    const std::int64_t from = i % (points - 1) + 1;
+    a(i, from) = 1;
+    a(i, source() % from) = -1;
+  }
+  return a;
+}
+
+TYPED_TEST(solutions, are_short_where_rounding_hides_that_columns_depend_on_each_other) {
+  OZR_KIND;
+  const dense<T> differences = measured_differences<T>(900, 300);
+  for (const int exponent : {0, 40}) {
+    dense<T> a = differences;
+    std::vector<T> unit(a.columns);
+    for (std::int64_t j = 0; j < a.columns; ++j) {
+      unit[j] = static_cast<T>(std::ldexp(1, exponent * (j % 3 - 1)));
+      for (std::int64_t i = 0; i < a.rows; ++i) a(i, j) *= unit[j];
+    }
+    problem<T, I> given(a);
+    given.prepare();
+    EXPECT_EQ(given.state().rank_total, 299);
+    const std::vector<T> b = random_numbers<T>(a.rows, 1);
+    std::vector<T> heights = given.solve(b);
+    for (std::int64_t j = 0; j < a.columns; ++j) heights[j] *= unit[j];
+    EXPECT_LT(length(heights), 1000);
+    EXPECT_TRUE(is_least_squares(differences, heights, b));
+  }
+}
+
+// Also once another column is dead.
+TEST(dead_columns, arent_those_that_are_short) {
   problem<double> given(by_rows<double>(3, {1, 0, 0, 0, 1, 0, 0, 0, 1}));
   ASSERT_EQ(given.reorder(), 0);
-  const std::vector<double> b = {1e-16, 1e-16, 1e-16};
+  const std::vector<double> b = {1, 1, 1};
   const auto solve_with = [&](std::vector<double> diagonal) {
     EXPECT_EQ(given.factorize(diagonal.data()), 0);
     return given.solve(b);
   };
-  EXPECT_EQ(solve_with({1e-16, 5e-17, 1e-16}), (std::vector<double>{1, 2, 1}));
-  EXPECT_EQ(solve_with({1e-16, 5e-17, 0}), (std::vector<double>{1, 0, 0}));
-  EXPECT_EQ(solve_with({1e-16, 5e-17, 1e-16}), (std::vector<double>{1, 0, 1}));
-  ASSERT_EQ(given.reorder(), 0);
-  EXPECT_EQ(solve_with({1e-16, 5e-17, 1e-16}), (std::vector<double>{1, 2, 1}));
+  EXPECT_EQ(solve_with({1e200, 1e-200, 0}), (std::vector<double>{1e-200, 1e200, 0}));
+  EXPECT_EQ(solve_with({1, 1e-20, 1e20}), (std::vector<double>{1, 1e20, 1e-20}));
+  EXPECT_FALSE(std::isfinite(length(solve_with({1, NAN, 1}))));
 }
 
 // With 90 rows a group's front turns from wide to tall as its pivots die.
