@@ -114,14 +114,14 @@ class analysis {
     return true;
   }
 
-  // Nested dissection, then a postorder of its tree: that leaves the fill as it is, and brings the columns
-  // together that can share a front.
+  // An order that keeps R sparse, then a postorder of its tree: that leaves the fill as it is, and brings
+  // the columns together that can share a front.
   bool order_columns() {
     vertex_at_ = workspace<I>(positions_);
     position_of_ = workspace<I>(positions_);
     parent_ = workspace<I>(positions_);
     const workspace<I> new_position(positions_), work(positions_);
-    if (!vertex_at_ || !position_of_ || !parent_ || !new_position || !work || !dissect()) return false;
+    if (!vertex_at_ || !position_of_ || !parent_ || !new_position || !work || !reduce_fill()) return false;
     tembrix::elimination_tree(positions_, neighbours(), work.data(), parent_.data());
     tembrix::postorder(positions_, work.data(), new_position.data(), parent_.data());
     for (I k = 0; k < positions_; ++k)
@@ -137,7 +137,7 @@ class analysis {
     return true;
   }
 
-  bool dissect() {
+  bool reduce_fill() {
     if (state_.col_graph_size == 0) {
       std::iota(vertex_at_.begin(), vertex_at_.end(), 0);
       std::iota(position_of_.begin(), position_of_.end(), 0);
@@ -149,10 +149,8 @@ class analysis {
     tembrix::ordering_options<I> options;
     // Columns that meet a good part of the others come last, if they have 20 times the usual neighbours.
     if (most_neighbours >= positions_ / 8) options.pruning_factor = 200;
-    constexpr I parts = 4;
-    I unused_tree[4 * parts];
-    return tembrix::nested_dissection(positions_, graph_start_.data(), graph_.data(), options, parts,
-                                      vertex_at_.data(), position_of_.data(), unused_tree) == 0;
+    return tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(), options,
+                                       vertex_at_.data(), position_of_.data()) == 0;
   }
 
   bool count_rows_of_r() {
