@@ -61,8 +61,13 @@ class dissection {
   using graph_record = metis_graph_record<Int>;
 
  public:
-  dissection(control_record& control, float balance, Int* position, Int* tree)
-      : control_(control), balance_(balance), position_(position), tree_{tree} {}
+  dissection(control_record& control, float balance, Int* position, Int* tree,
+             Int leaf_vertices = most_leaf_vertices)
+      : control_(control),
+        balance_(balance),
+        position_(position),
+        tree_{tree},
+        leaf_vertices_(leaf_vertices) {}
 
   // Orders the graph and releases its blocks. Answers the error word.
   Int run(graph_record& graph, const place<Int>& at) const {
@@ -122,7 +127,7 @@ class dissection {
   }
 
   Int order_side(graph_record& graph, const place<Int>& at, int threads) const {
-    if (graph.vertices > most_leaf_vertices) return dissect(graph, at, threads);
+    if (graph.vertices > leaf_vertices_) return dissect(graph, at, threads);
     Int error = 0;
     partitioner::order_by_degree(&control_, &graph, position_, at.top, &error);
     if (at.leaves > 0 && graph.vertices > 0)
@@ -134,6 +139,7 @@ class dissection {
   const float balance_;
   Int* const position_;
   const separator_tree<Int> tree_;
+  const Int leaf_vertices_;
 };
 
 // The graph that is dissected: the caller's, that without its dense vertices, or that of its groups of alike
@@ -242,8 +248,8 @@ metis_control_record<Int> control_for(const ordering_options<Int>& options) {
 
 // Positions and tree of the reduced graph.
 template <class Int>
-Int order(metis_control_record<Int>& control, metis_graph_record<Int>& graph, Int leaves, Int* position,
-          const separator_tree<Int>& tree) {
+Int order(metis_control_record<Int>& control, metis_graph_record<Int>& graph, Int leaves, Int leaf_vertices,
+          Int* position, const separator_tree<Int>& tree) {
   const Int vertices = graph.vertices;
   const Int hundredth = partitioner::sum(vertices, graph.vertex_weights) / control.coarsening_target;
   control.largest_vertex_weight = hundredth + hundredth / 2;
@@ -254,8 +260,8 @@ Int order(metis_control_record<Int>& control, metis_graph_record<Int>& graph, In
     partitioner::order_components(&control, &graph, position, usual_balance, vertices, &error);
     tree.set(0, 0, vertices);
   } else {
-    error =
-        dissection(control, usual_balance, position, tree.words).run(graph, {vertices, 0, leaves, leaves});
+    error = dissection(control, usual_balance, position, tree.words, leaf_vertices)
+                .run(graph, {vertices, 0, leaves, leaves});
   }
   partitioner::free_workspace(&control, &graph);
   complete(tree, leaves, vertices);
@@ -298,7 +304,8 @@ Int nested_dissection(Int n, const Int* start, const Int* neighbours, const orde
 
   reduced_graph<Int> reduced;
   if (const Int error = reduced.make(control, n, start, neighbours)) return error;
-  if (const Int error = order(control, reduced.graph, leaves, iperm, tree)) return error;
+  if (const Int error = order(control, reduced.graph, leaves, options.leaf_vertices, iperm, tree))
+    return error;
   reduced.expand(n, iperm, perm, tree, leaves);
   for (Int v = 0; v < n; ++v) perm[iperm[v]] = v;
 
@@ -327,8 +334,11 @@ Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ord
       return 0;
     }
   }
+  // Minimum degree keeps up with a dissection that far.
+  ordering_options<Int> dissection_options = options;
+  dissection_options.leaf_vertices = 2 * most_leaf_vertices;
   Int unused_tree[4];
-  return nested_dissection(n, start, neighbours, options, Int{1}, perm, iperm, unused_tree);
+  return nested_dissection(n, start, neighbours, dissection_options, Int{1}, perm, iperm, unused_tree);
 }
 
 #define OZR_EXPORT_ORDERING(mark, Int)                                                                       \

@@ -20,6 +20,7 @@ struct ordering_options {
   // others aren't compressed.
   Int pruning_factor = -1;
   Int separator_tries = 1;
+  Int leaf_vertices = most_leaf_vertices;  // no word: larger sides are cut again
 };
 
 // The leaves of the separator tree when `parts` are asked for.

@@ -1,8 +1,9 @@
 // The steps of a nested dissection on one thread: which vertices are alike, and where to cut a graph.
 //
 // A cut is found on many levels. Neighbours are joined in pairs until the graph is small; there halves are
-// grown from several vertices; the best separator is carried back and refined on each level. A cut between
-// the levels of a search competes with it, and wins on regular meshes. All depends on the graph and a seed.
+// grown from several vertices; the best separator is carried back and refined on every second level. A cut
+// between the levels of a search competes with it, and wins on regular meshes. All depends on the graph and a
+// seed.
 #pragma once
 
 #include "common/tembrix/level_bisection.h"
@@ -56,12 +57,13 @@ class multilevel_bisection {
         seed_(seed) {}
 
   // Of the graph, or of a coarser form of it. Each call takes other random numbers.
-  bisection bisect(const graph_view<Int>& graph) {
+  bisection bisect(const graph_view<Int>& graph, int level = 0) {
     if (graph.vertices <= coarsest) return best_grown_half(graph);
     const grouping<Int> pairs = pair_up(graph);
     if (pairs.count > graph.vertices - graph.vertices / 20) return best_grown_half(graph);
-    bisection sides = project(bisect(quotient<edges::weighted>(graph, pairs)), pairs);
-    refinement_.refine(graph, sides.data());
+    bisection sides = project(bisect(quotient<edges::weighted>(graph, pairs), level + 1), pairs);
+    // On every level it would find no smaller separators, in more time.
+    if (level % 2 == 0) refinement_.refine(graph, sides.data());
     return sides;
   }
 
