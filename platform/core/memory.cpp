@@ -96,6 +96,85 @@ class kept_blocks {
 };
 constinit kept_blocks large_blocks;
 
+// Small blocks that were freed, in lists by size. To find a new one that begins with a cache line takes the
+// system's allocator ten times as long, and a small call needs a hundred. Here, too, nobody waits.
+class small_blocks {
+ public:
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr uint64_t most_bytes = 0;
+#else
+  static constexpr uint64_t most_bytes = 1024;
+#endif
+  static constexpr uint64_t step = default_alignment;
+
+  // Of the calling thread, which shares it with few others.
+  static small_blocks& own();
+  static void release_all();
+
+  void* take(uint64_t size) {
+    const attempt held(taken_);
+    if (!held) return nullptr;
+    list& freed = lists_[(size - 1) / step];
+    if (!freed.first) return nullptr;
+    --freed.count;
+    return std::exchange(freed.first, *static_cast<void**>(freed.first));
+  }
+
+  // Whether the block stays here. If not, the caller still owns it.
+  bool keep(void* block, uint64_t size) {
+    if (size < step || size >= most_bytes + step || reinterpret_cast<uint64_t>(block) % step != 0)
+      return false;
+    const attempt held(taken_);
+    list& freed = lists_[size / step - 1];
+    if (!held || freed.count * size > most_kept) return false;
+    ++freed.count;
+    *static_cast<void**>(block) = std::exchange(freed.first, block);
+    return true;
+  }
+
+ private:
+  static constexpr uint64_t most_kept = 16 << 10;  // bytes of each size
+
+  struct attempt {
+    explicit attempt(std::atomic_flag& taken)
+        : taken(taken), holds(!taken.test_and_set(std::memory_order_acquire)) {}
+    ~attempt() {
+      if (holds) taken.clear(std::memory_order_release);
+    }
+    explicit operator bool() const { return holds; }
+    std::atomic_flag& taken;
+    const bool holds;
+  };
+  struct list {
+    void* first = nullptr;  // each block begins with the address of the next
+    uint64_t count = 0;
+  };
+  alignas(64) std::atomic_flag taken_{};
+  list lists_[most_bytes / step + 1];
+};
+
+constinit small_blocks all_small_blocks[8];
+
+small_blocks& small_blocks::own() {
+  return all_small_blocks[reinterpret_cast<uint64_t>(&requests_to_refusal) / page %
+                          std::size(all_small_blocks)];
+}
+
+void small_blocks::release_all() {
+  for (small_blocks& some : all_small_blocks)
+    for (uint64_t size = step; size <= most_bytes; size += step)
+      while (void* block = some.take(size)) free(block);
+}
+
+void* new_small_block(uint64_t size) {
+  if (void* kept = small_blocks::own().take(size)) return kept;
+  void* block = nullptr;
+  return posix_memalign(&block, small_blocks::step, (size + small_blocks::step - 1) & -small_blocks::step) ==
+                 0
+             ? block
+             : nullptr;
+}
+
 // Bytes in a block's whole huge pages, often one page more than asked for: the allocator aligns by slack.
 uint64_t whole_huge_pages(void* block) { return malloc_usable_size(block) & ~(huge_page - 1); }
 
@@ -118,9 +197,12 @@ void* new_block(uint64_t size, uint64_t alignment) {
 
   if (!std::has_single_bit(alignment)) alignment = default_alignment;
   void* block = nullptr;
+  size = std::max(size, uint64_t{1});
   if (size >= huge_block) {
     block = new_large_block(size, alignment);
-  } else if (posix_memalign(&block, std::max(alignment, sizeof(void*)), std::max(size, uint64_t{1})) != 0) {
+  } else if (size <= small_blocks::most_bytes && alignment <= small_blocks::step) {
+    block = new_small_block(size);
+  } else if (posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) {
     block = nullptr;
   }
   if (counted && block) {
@@ -134,6 +216,7 @@ void* new_block(uint64_t size, uint64_t alignment) {
 void free_block(void* block) {
   if (!block) return;
   if (watched.load(std::memory_order_relaxed)) --live_blocks;
+  if (small_blocks::own().keep(block, malloc_usable_size(block))) return;
   const uint64_t size = whole_huge_pages(block);
   // The allocator's slack makes some small blocks look large, but they don't start on a huge page.
   const bool large = size >= huge_block && reinterpret_cast<uint64_t>(block) % huge_page == 0;
@@ -213,6 +296,9 @@ int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t s
 }
 
 int32_t ozr_serv_get_fast_mm_status() { return 0; }
-void ozr_serv_free_buffers() { large_blocks.release(); }
-void ozr_serv_thread_free_buffers() { large_blocks.release(); }
+void ozr_serv_free_buffers() {
+  large_blocks.release();
+  small_blocks::release_all();
+}
+void ozr_serv_thread_free_buffers() { ozr_serv_free_buffers(); }
 int64_t ozr_serv_mem_stat(int32_t* blocks) { return large_blocks.size(blocks); }
