@@ -107,4 +107,26 @@ TEST(OptionLetters, UnknownOnesAreReportedAndChangeNothing) {
   ozr_serv_set_xerbla_interface(previous);
 }
 
+// Routines of the compact format have codes in the place of letters.
+TEST(OptionLetters, SoAreUnknownCodes) {
+  const ozr_xerbla_handler previous = ozr_serv_set_xerbla_interface(report);
+  const double a = 3;
+  for (int i = 0; i < 5; ++i) {
+    int trsm[] = {101, 141, 121, 111, 131}, gemm[] = {102, 111, 113};
+    double b = 6;
+    reports.clear();
+    trsm[i] = 140;
+    ozr_blas_dtrsm_compact(trsm[0], trsm[1], trsm[2], trsm[3], trsm[4], 1, 1, 1, &a, 1, &b, 1, 200, 1);
+    std::vector<std::pair<std::string, std::int64_t>> expected = {{"DTRSM_COMPACT", i + 1}};
+    if (i < 3) {
+      gemm[i] = 110;
+      ozr_blas_dgemm_compact(gemm[0], gemm[1], gemm[2], 1, 1, 1, 1, &a, 1, &a, 1, 1, &b, 1, 200, 1);
+      expected.emplace_back("DGEMM_COMPACT", i + 1);
+    }
+    EXPECT_EQ(reports, expected);
+    EXPECT_EQ(b, 6);
+  }
+  ozr_serv_set_xerbla_interface(previous);
+}
+
 }  // namespace

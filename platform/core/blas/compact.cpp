@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 
 namespace ozr_core::compact {
@@ -80,20 +81,28 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
 }  // namespace
 }  // namespace ozr_core::compact
 
+using namespace ozr_core::compact;
+using ozr::core::refuses;
+
 #define OZR_COMPACT(p, T)                                                                                    \
   extern "C" OZR_API void ozr_blas_x##p##gepack_compact(int32_t layout, int64_t m, int64_t n,                \
                                                         const T* const* a, int64_t lda, T* packed,           \
                                                         int64_t ldp, int32_t format, int64_t count) {        \
-    ozr_core::compact::gepack(layout, m, n, a, lda, packed, ldp, format, count);                             \
+    if (refuses(#p "gepack_compact", layout_of(layout))) return;                                             \
+    gepack(layout, m, n, a, lda, packed, ldp, format, count);                                                \
   }                                                                                                          \
   extern "C" OZR_API void ozr_blas_x##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a, \
                                                           int64_t lda, const T* packed, int64_t ldp,         \
                                                           int32_t format, int64_t count) {                   \
-    ozr_core::compact::geunpack(layout, m, n, a, lda, packed, ldp, format, count);                           \
+    if (refuses(#p "geunpack_compact", layout_of(layout))) return;                                           \
+    geunpack(layout, m, n, a, lda, packed, ldp, format, count);                                              \
   }                                                                                                          \
   extern "C" OZR_API void ozr_blas_x##p##trsm_compact(                                                       \
       int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n,        \
       T alpha, const T* a, int64_t lda, T* b, int64_t ldb, int32_t format, int64_t count) {                  \
-    ozr_core::compact::trsm(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, count);   \
+    if (refuses(#p "trsm_compact", layout_of(layout), code{side, left, right}, triangle_of(uplo),            \
+                transposition_of(transa), code{diag, stored, unit}))                                         \
+      return;                                                                                                \
+    trsm(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, count);                      \
   }
 OZR_FOR_ALL_TYPES(OZR_COMPACT)

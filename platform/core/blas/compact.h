@@ -27,9 +27,21 @@ enum option : int32_t {
   conjugated_transposed = 113,
   upper = 121,
   lower = 122,
+  stored = 131,
   unit = 132,
-  left = 141
+  left = 141,
+  right = 142
 };
+
+// An option of a call, and the codes that exist for it.
+struct code {
+  int32_t value, first, last;
+
+  constexpr bool exists() const { return value >= first && value <= last; }
+};
+constexpr code layout_of(int32_t value) { return {value, by_rows, by_columns}; }
+constexpr code transposition_of(int32_t value) { return {value, plain, conjugated_transposed}; }
+constexpr code triangle_of(int32_t value) { return {value, upper, lower}; }
 
 template <class T>
 struct element {

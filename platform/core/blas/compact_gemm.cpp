@@ -2,6 +2,7 @@
 // op(A) and columns of op(B) for it.
 #include <algorithm>
 
+#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
@@ -156,11 +157,15 @@ void multiply(const product<T>& p, int32_t format, int64_t count) {
 }  // namespace
 }  // namespace ozr_core::compact
 
+using namespace ozr_core::compact;
+using ozr::core::refuses;
+
 #define OZR_COMPACT_PRODUCT(p, T)                                                                           \
   extern "C" OZR_API void ozr_blas_x##p##gemm_compact(                                                      \
       int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, \
       int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc, int32_t format, int64_t count) {     \
-    ozr_core::compact::multiply<T>({layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc},  \
-                                   format, count);                                                          \
+    if (refuses(#p "gemm_compact", layout_of(layout), transposition_of(transa), transposition_of(transb)))  \
+      return;                                                                                               \
+    multiply<T>({layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, format, count);     \
   }
 OZR_FOR_ALL_TYPES(OZR_COMPACT_PRODUCT)

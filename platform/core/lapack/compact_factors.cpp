@@ -56,14 +56,14 @@ int64_t check(std::initializer_list<bool> valid) {
   return invalid == valid.end() ? 0 : valid.begin() - invalid - 1;
 }
 
-bool is_layout(int32_t code) { return code == by_rows || code == by_columns; }
 int64_t least_ld(int32_t layout, int64_t m, int64_t n) { return layout == by_rows ? n : m; }
 
 // A = L U
 template <class T>
 int64_t getrfnp(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, int32_t format,
                 int64_t count) {
-  if (const int64_t info = check({is_layout(layout), m >= 0, n >= 0, true, lda >= least_ld(layout, m, n)}))
+  if (const int64_t info =
+          check({layout_of(layout).exists(), m >= 0, n >= 0, true, lda >= least_ld(layout, m, n)}))
     return info;
   int64_t info = 0;
   for_each_pack<T>(format, count, [&](auto pack) {
@@ -84,7 +84,7 @@ int64_t getrfnp(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, 
 template <class T>
 int64_t getrinp(int32_t layout, int64_t n, T* matrices, int64_t lda, T* work, int64_t lwork, int32_t format,
                 int64_t count) {
-  if (const int64_t info = check({is_layout(layout), n >= 0, true, lda >= n})) return info;
+  if (const int64_t info = check({layout_of(layout).exists(), n >= 0, true, lda >= n})) return info;
   if (lwork == -1) {
     *work = T(1);
     return 0;
@@ -124,7 +124,8 @@ int64_t getrinp(int32_t layout, int64_t n, T* matrices, int64_t lda, T* work, in
 template <class T>
 int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* matrices, int64_t lda, int32_t format,
               int64_t count) {
-  if (const int64_t info = check({is_layout(layout), uplo == upper || uplo == lower, n >= 0, true, lda >= n}))
+  if (const int64_t info =
+          check({layout_of(layout).exists(), triangle_of(uplo).exists(), n >= 0, true, lda >= n}))
     return info;
   int64_t info = 0;
   for_each_pack<T>(format, count, [&](auto pack) {
@@ -208,7 +209,8 @@ V safe_scale(const V& size) {
 template <class T>
 int64_t geqrf(int32_t layout, int64_t m, int64_t n, T* matrices, int64_t lda, T* scalars, T* work,
               int64_t lwork, int32_t format, int64_t count) {
-  if (const int64_t info = check({is_layout(layout), m >= 0, n >= 0, true, lda >= least_ld(layout, m, n)}))
+  if (const int64_t info =
+          check({layout_of(layout).exists(), m >= 0, n >= 0, true, lda >= least_ld(layout, m, n)}))
     return info;
   if (lwork == -1) {
     *work = T(1);
