@@ -88,8 +88,9 @@ constexpr letters operands("AB"), packed_or_not("NTCP");
                                   const int64_t* ldc) {                                                   \
     if (refuses(#p "gemm_compute", option{transa, packed_or_not}, option{transb, packed_or_not})) return; \
     const ozr::blas::operand<T> left(*transa, a, lda, *m), right(*transb, b, ldb, *k);                    \
-    ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, T(1), left.data, left.ld, right.data, right.ld,  \
-                    *beta, c, *ldc);                                                                      \
+    const T alpha = 1;                                                                                    \
+    ozr_blas_##p##gemm(ozr::letter(left.trans), ozr::letter(right.trans), m, n, k, &alpha, left.data,     \
+                       &left.ld, right.data, &right.ld, beta, c, ldc);                                    \
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT_PACKED_PRODUCT)
 
