@@ -1,5 +1,5 @@
 // All eigenpairs of A x = value B x in an interval, for a positive definite B. Small problems are solved as dense
-// ones. For the others the interval is cut into slices with a hundred eigenvalues or so. The Lanczos method finds those
+// ones. For the others the interval is cut into slices with some tens of eigenvalues. The Lanczos method finds those
 // of a slice from a factor of A - shift B with a shift in its middle, and the inertia of such factors tells how many
 // there are.
 #include "common/core/tuning.h"
@@ -136,23 +136,28 @@ class slicer {
     const interval_answer done = solve(low, high, 0);
     if (done != interval_answer::success) return done;
     if (!measure(matrices_, {0, search_.found}, search_)) return interval_answer::no_memory;
-    return all_pass() ? interval_answer::success : interval_answer::not_converged;
+    const double rounding = rounding_level();
+    search_.low -= rounding;  // for values that lie on the ends
+    search_.high += rounding;
+    return all_pass(rounding) ? interval_answer::success : interval_answer::not_converged;
   }
 
  private:
-  static constexpr int64_t most_at_once = 128;
+  static constexpr int64_t most_at_once = 64;
 
-  // By the tolerance, or at the level of rounding errors.
-  bool all_pass() const {
+  // Of values and residuals.
+  double rounding_level() const {
+    const double largest = std::max(std::abs(double{search_.low}), std::abs(double{search_.high}));
+    const double entries = matrices_.b ? double{largest_entry(matrices_.a)} / largest_entry(*matrices_.b)
+                                       : largest_entry(matrices_.a);
+    return 10000 * std::numeric_limits<T>::epsilon() * std::max(largest, entries);
+  }
+
+  bool all_pass(double rounding) const {
     using enum interval_parameters::position;
     const int64_t exponent =
         search_.parameters[sizeof(T) == sizeof(double) ? double_tolerance : single_tolerance];
     const double tolerance = std::pow(10.0, -static_cast<double>(exponent));
-    const double largest = std::max(std::abs(double{search_.low}), std::abs(double{search_.high}));
-    const double norm =
-        matrices_.b ? std::max(largest, double{largest_entry(matrices_.a)} / largest_entry(*matrices_.b))
-                    : std::max(largest, double{largest_entry(matrices_.a)});
-    const double rounding = 10000 * std::numeric_limits<T>::epsilon() * norm;
     for (int64_t j = 0; j < search_.found; ++j) {
       if (!(search_.residuals[j] <= std::max(tolerance * std::abs(search_.values[j]), rounding)))
         return false;
@@ -219,7 +224,8 @@ class slicer {
         }
       }
       if (converged == count) break;
-      if (converged > count || size == capacity || 2 * converged < count)
+      // Where few have come near by now, the slice is too wide for its shift.
+      if (converged > count || size == capacity || 2 * (converged + others) < count)
         return interval_answer::not_converged;
       if (others == 0 && krylov.start_anew() != status::success) return interval_answer::not_converged;
     }
@@ -267,9 +273,7 @@ interval_answer solve(const pencil<T>& matrices, interval_search<T>& search) {
   const bool is_hard =
       done == interval_answer::factorisation_failed || done == interval_answer::not_converged;
   if (is_hard && can_be_dense<T>(n)) done = solve_dense(matrices, search);
-  if (done == interval_answer::success) {
-    for (int64_t j = 0; j < search.found; ++j) search.residuals[j] = reported_residual(search, j);
-  }
+  if (done == interval_answer::success) keep_inside(search, n, search.found, search.vectors);
   return done;
 }
 
