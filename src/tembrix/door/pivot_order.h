@@ -1,7 +1,9 @@
 // The order in which the front doors eliminate, around what must keep its place.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <ranges>
 
 #include "common/tembrix/tree.h"
 #include "common/tembrix/weighted_graph.h"
@@ -16,6 +18,17 @@ template <class Int, class Marked, class Order>
 workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& partner, const Marked& marked,
                            const Order& order_graph) {
   const int64_t n = graph.vertices;
+  workspace<Int> order = needed<Int>(n);
+  const workspace<Int> position = needed<Int>(n);
+  const auto order_units = [&](Int units, const Int* start, const Int* neighbours, Int* unit_at) {
+    fail_unless(order_graph(units, start, neighbours, unit_at, position.data()) == 0, OZR_TEMBRIX_NO_MEMORY);
+  };
+  const auto vertices = std::views::iota(Int{0}, graph.vertices);
+  if (!partner && std::ranges::none_of(vertices, marked)) {
+    order_units(graph.vertices, graph.start, graph.neighbours, order.data());
+    return order;
+  }
+
   const workspace<Int> unit_of = needed<Int>(n, no_node), leader = needed<Int>(n);
   const auto for_members = [&](Int unit, const auto& visit) {
     visit(leader[unit]);
@@ -29,15 +42,6 @@ workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& p
     ++units;
   }
 
-  workspace<Int> order = needed<Int>(n);
-  const workspace<Int> position = needed<Int>(n);
-  const auto order_units = [&](const Int* start, const Int* neighbours, Int* unit_at) {
-    fail_unless(order_graph(units, start, neighbours, unit_at, position.data()) == 0, OZR_TEMBRIX_NO_MEMORY);
-  };
-  if (units == n) {
-    order_units(graph.start, graph.neighbours, order.data());
-    return order;
-  }
   Int* next = order.data();
   if (units > 0) {
     const auto joined = pattern<Int>::gather(units, units, graph.entries(), [&](Int unit, const auto& add) {
@@ -48,7 +52,7 @@ workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& p
       });
     });
     const workspace<Int> unit_at = needed<Int>(units);
-    order_units(joined.row_start.data(), joined.col_index.data(), unit_at.data());
+    order_units(units, joined.row_start.data(), joined.col_index.data(), unit_at.data());
     for (const Int unit : unit_at) for_members(unit, [&](Int member) { *next++ = member; });
   }
   for (Int v = 0; v < n; ++v) {
