@@ -106,7 +106,7 @@ extern "C" {
 std::int32_t core_ozr_core_open_store(void** store, std::int64_t supernodes, const panel_layout* layouts,
                                       std::int64_t count);
 void core_ozr_core_close_store(void* store);
-void core_ozr_core_forget_factor(void* store);
+std::int32_t core_ozr_core_forget_factor(void* store);
 void core_ozr_core_open_window(void* store, tembrix::panel_kind kind, std::int64_t elements);
 void* core_ozr_core_make_store_array(void* store, tembrix::store_array which, std::int64_t bytes);
 std::int32_t core_ozr_core_take_store_failure(void* store);
@@ -129,7 +129,8 @@ class panel_store {
   void* handle() const { return store_; }
 
   // Before each factorisation: a solve after one that failed must not mix two factors.
-  void forget_factor() { core_ozr_core_forget_factor(store_); }
+  // Answers 0 or an error.
+  [[nodiscard]] int forget_factor() { return core_ozr_core_forget_factor(store_); }
   void open_window(tembrix::panel_kind kind, std::int64_t elements) {
     core_ozr_core_open_window(store_, kind, elements);
   }

@@ -52,6 +52,7 @@ struct panel_tail {
 //
 //   L(R, C) -= L(R) L(C)'   or   L(R) D L(C)'   or   L(R) U(C), and U(C, R) -= L(C) U(R) behind the columns
 //
+// `taken` are the rows of R that this call subtracts; threads may share an update by them.
 // The diagonal block of a symmetric target is scratch above its diagonal.
 template <class T, class Int>
 struct panel_update {
@@ -59,7 +60,8 @@ struct panel_update {
   const panel_tail<T, Int>& source;
   const panel<T, Int>& target;
   std::int64_t rows, columns;
-  const std::int64_t* places;  // the row of the target's panel for each of R
+  range taken;
+  const std::int64_t* places;  // the row of the target's panel for each column, and for each row that is taken
   T* buffer;
   std::int64_t buffer_length;
 };

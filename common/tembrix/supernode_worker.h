@@ -128,7 +128,38 @@ class supernode_worker {
     const std::int64_t* const places = places_.data();
     const std::int64_t columns = std::lower_bound(places, places + rows, target_.width) - places;
     if (columns > 0)
-      core::update_panel({form_, source, target_, rows, columns, places, buffer_.data(), buffer_.size()});
+      core::update_panel(
+          {form_, source, target_, rows, columns, {0, rows}, places, buffer_.data(), buffer_.size()});
+  }
+
+  // What a thread needs to take a share of an update.
+  class helper {
+   public:
+    helper(const panel_bounds& most, factor_form form)
+        : places_(most.height), buffer_(update_buffer_length(form, most.width)) {}
+    explicit operator bool() const { return places_ && buffer_; }
+
+   private:
+    friend class supernode_worker;
+    workspace<std::int64_t> places_;
+    workspace<T> buffer_;
+  };
+
+  // The same for some rows of the target's panel, of single elements. Threads may share the panel.
+  void update(const panel_tail<T, Int>& source, range rows, const helper& own) const {
+    const std::int64_t count = std::ssize(source.row_list);
+    const auto place = [&](std::int64_t k) { return ~relative_[source.row_list[k] - 1]; };
+    const auto first_from = [&](std::int64_t row) {
+      return std::ranges::partition_point(source.row_list, [&](Int r) { return ~relative_[r - 1] < row; }) -
+             source.row_list.begin();
+    };
+    const std::int64_t columns = first_from(target_.width);
+    const range taken{first_from(rows.begin), first_from(rows.end)};
+    if (columns == 0 || taken.empty()) return;
+    for (std::int64_t k = 0; k < columns; ++k) own.places_[k] = place(k);
+    for (std::int64_t k = std::max(taken.begin, columns); k < taken.end; ++k) own.places_[k] = place(k);
+    core::update_panel({form_, source, target_, count, columns, taken, own.places_.data(), own.buffer_.data(),
+                        own.buffer_.size()});
   }
 
   // Answers 0, or the block column of the factor, from 1, for which there is no pivot.

@@ -2,6 +2,7 @@
 #include "tests/support/door.h"
 
 #include <sys/resource.h>
+#include <sys/wait.h>
 
 #include <csignal>
 #include <filesystem>
@@ -186,7 +187,6 @@ TEST_F(DoorToFileFailures, StopsAndIndefiniteMatricesLeaveNoFactor) {
 
 TEST_F(DoorToFileFailures, TroubleWithTheFileGivesItsCode) {
   in_new_process([&] {
-    std::signal(SIGXFSZ, SIG_IGN);
     door_to_file<> d(a);
     {
       const environment_scope folder("TMPDIR", "/no/such/folder");
@@ -209,6 +209,49 @@ TEST_F(DoorToFileFailures, TroubleWithTheFileGivesItsCode) {
   });
 }
 
+// Whichever process factorises first, the other keeps its factor or is told that it has lost it.
+TEST_F(DoorToFileFailures, AForkLeavesEachProcessItsOwnFactor) {
+  const auto other = typed_matrix<double>::grid(11, 9, 8, 1, 1, 0, 2);
+  const std::vector<double> b(72, 1.0);
+  door_to_file<> d(a);
+  ASSERT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+  const std::vector<double> right = (d.solve(b), d.x);
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const auto stages_are_right = [&]() -> bool {
+    d.x = b;
+    for (const int stage : {OZR_TEMBRIX_FORWARD, OZR_TEMBRIX_DIAGONAL, OZR_TEMBRIX_BACKWARD}) {
+      if (const int error = d.solve(d.x, stage)) return error == OZR_TEMBRIX_FILE_NOT_READ;
+    }
+    return static_cast<bool>(close(d.x, right, 1e-12));
+  };
+  const pid_t child = fork();
+  if (child == 0) {
+    const bool before = stages_are_right() && d.solve(b) == 0 && close(d.x, right, 1e-12);
+    d.give(other);
+    const bool own = d.solves(other, 1, OZR_TEMBRIX_FACTORISE_SOLVE);
+    d.give(a);
+    _exit(before && own && d.solves(a, 1, OZR_TEMBRIX_FACTORISE_SOLVE) ? 0 : 1);
+  }
+  int outcome = 0;
+  ASSERT_EQ(waitpid(child, &outcome, 0), child);
+  EXPECT_EQ(outcome, 0);
+  EXPECT_EQ(d.solve(b), 0);
+  EXPECT_TRUE(close(d.x, right, 0));
+
+  const pid_t late = fork();
+  if (late == 0) {
+    char word;
+    const bool told = read(ready[0], &word, 1) == 1;
+    _exit(told && d.solve(b) == OZR_TEMBRIX_FILE_NOT_READ ? 0 : 1);
+  }
+  d.give(other);
+  EXPECT_EQ(d.call(OZR_TEMBRIX_FACTORISE), 0);
+  ASSERT_EQ(write(ready[1], "", 1), 1);
+  ASSERT_EQ(waitpid(late, &outcome, 0), late);
+  EXPECT_EQ(outcome, 0);
+}
+
 TEST_F(DoorToFileFailures, NeitherReleaseNorDeathLeavesAFile) {
   // The process that dies runs this test again, and inherits the folder.
   std::string folder = std::getenv("OZR_TEST_FOLDER") ? std::getenv("OZR_TEST_FOLDER") : "";
@@ -225,9 +268,14 @@ TEST_F(DoorToFileFailures, NeitherReleaseNorDeathLeavesAFile) {
   EXPECT_EQ(fs::read_symlink(open_files()[0]).parent_path(), fs::canonical(folder));
   EXPECT_EQ(fs::status(open_files()[0]).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 
-  // The system kills it inside the write that passes the limit.
+  const auto die_while_factorising = [&] {
+    ozr_serv_set_progress_interface([](const int32_t*, const int32_t*, const char*, int64_t) -> int32_t {
+      return std::raise(SIGKILL);
+    });
+    d.call(OZR_TEMBRIX_FACTORISE);
+  };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT((limit_files(4004), d.call(OZR_TEMBRIX_FACTORISE)), testing::KilledBySignal(SIGXFSZ), "");
+  EXPECT_EXIT(die_while_factorising(), testing::KilledBySignal(SIGKILL), "");
   d.call(OZR_TEMBRIX_RELEASE);
   EXPECT_TRUE(open_files().empty());
   EXPECT_TRUE(fs::is_empty(folder));

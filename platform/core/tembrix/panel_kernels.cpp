@@ -19,7 +19,7 @@ void index_map(std::int64_t count, const Int* rows, std::int64_t* map) {
 
 template <class T, class Int>
 void update(const panel_update<T, Int>& u) {
-  const auto& [form, source, target, rows, columns, places, buffer, length] = u;
+  const auto& [form, source, target, rows, columns, taken_rows, places, buffer, length] = u;
   const T* const l = source.lower_end - rows;
   const bool lu = form.kind == factor_kind::lu;
   scattered_product<T> product{.rows = rows,
@@ -34,7 +34,8 @@ void update(const panel_update<T, Int>& u) {
                                .c = target.diagonal,
                                .ldc = target.height,
                                .row_places = places,
-                               .column_places = places};
+                               .column_places = places,
+                               .taken = taken_rows};
   std::int64_t taken = 0;
   if (lu) {
     product.b = source.upper_end - rows;
@@ -48,12 +49,13 @@ void update(const panel_update<T, Int>& u) {
     taken = columns * source.width;
   }
   product.subtract(buffer + taken, length - taken);
-  if (!lu || rows == columns) return;
+  if (!lu || taken_rows.end <= columns) return;
 
   // The transpose of U takes the same product with the factors exchanged, from the rows behind the columns.
   std::swap(product.a, product.b);
   std::swap(product.lda, product.ldb);
   product.a += columns, product.row_places += columns, product.rows -= columns;
+  product.taken = {std::max(taken_rows.begin - columns, std::int64_t{0}), taken_rows.end - columns};
   product.c = target.upper, product.ldc = target.below(), product.first_place = target.width;
   product.subtract(buffer, length);
 }

@@ -29,7 +29,8 @@ void subtract_by_loops(const scattered_product<T>& p) {
     for (std::int64_t k = 0; k < p.inner; ++k) {
       const T factor = mirror(p.b[j + k * p.ldb], p.sign);
       const T* const from = p.a + k * p.lda;
-      for (std::int64_t i = p.lower_only ? j : 0; i < p.rows; ++i) to[p.row_places[i]] -= from[i] * factor;
+      for (std::int64_t i = p.lower_only ? std::max(j, p.taken.begin) : p.taken.begin; i < p.taken.end; ++i)
+        to[p.row_places[i]] -= from[i] * factor;
     }
   }
 }
@@ -78,8 +79,8 @@ template <class T>
 void scattered_product<T>::subtract(T* buffer, std::int64_t length) const {
   if (inner == 1 || rows * columns * inner < least_operations) return subtract_by_loops(*this);
   const bool neighbours = run_length(column_places, columns) == columns;
-  for (range strip; strip.end < rows;) {
-    const std::int64_t first = strip.end, left = rows - first;
+  for (range strip{taken.begin, taken.begin}; strip.end < taken.end;) {
+    const std::int64_t first = strip.end, left = taken.end - first;
     const std::int64_t run = neighbours ? run_length(row_places + first, left) : 0;
     if (run >= std::min(least_run, left)) {
       strip = {first, first + run};

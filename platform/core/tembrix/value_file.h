@@ -4,13 +4,16 @@
 #pragma once
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 namespace ozr_core::tembrix {
 
@@ -30,8 +33,7 @@ class value_file {
       close(made);
     }
   }
-  value_file(const value_file&) = delete;
-  value_file& operator=(const value_file&) = delete;
+  value_file(value_file&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
   ~value_file() {
     if (*this) close(descriptor_);
   }
@@ -44,14 +46,26 @@ class value_file {
     return move(pread, position, length, static_cast<char*>(to));
   }
   [[nodiscard]] bool write(std::int64_t position, std::int64_t length, const void* from) const {
-    return move(pwrite, position, length, static_cast<const char*>(from));
+    return is_allowed(position + length) && move(pwrite, position, length, static_cast<const char*>(from));
   }
 
  private:
+  // Beyond the process's limit on the length of files the system would end it.
+  static bool is_allowed(std::int64_t end) {
+    rlimit most;
+    return getrlimit(RLIMIT_FSIZE, &most) != 0 || static_cast<rlim_t>(end) <= most.rlim_cur;
+  }
+
+  // In pieces, so that a signal makes the call go on and not start over.
   static bool reserve(int descriptor, std::int64_t length) {
-    int error = length == 0 ? 0 : EINTR;
-    while (error == EINTR) error = posix_fallocate(descriptor, 0, length);
-    return error == 0;
+    constexpr std::int64_t piece = std::int64_t{64} << 20;
+    if (!is_allowed(length)) return false;
+    for (std::int64_t done = 0; done < length;) {
+      const int error = posix_fallocate(descriptor, done, std::min(piece, length - done));
+      if (error == 0) done += std::min(piece, length - done);
+      if (error != 0 && error != EINTR) return false;
+    }
+    return true;
   }
 
   template <class Call, class Byte>

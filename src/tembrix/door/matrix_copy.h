@@ -97,7 +97,8 @@ struct sparse_matrix {
       T* const rest = r + c * n;
       if (whole && op == ozr::operation::plain) return subtract_rows(known, b + c * n, rest);
       std::copy_n(b + c * n, n, rest);
-      if (!whole && (op == ozr::operation::plain || !is_complex<T>)) return subtract_both_triangles(known, rest);
+      if (!whole && (op == ozr::operation::plain || !is_complex<T>))
+        return subtract_both_triangles(known, rest);
       for_each_entry(op, [&](int64_t i, int64_t j, T value) { rest[i] -= value * known[j]; });
     });
   }

@@ -11,11 +11,21 @@
 namespace ozr::tembrix::door {
 namespace {
 
+// Larger windows save hardly any time: sources are read ahead of their use, and mostly once.
 template <class T, class Int>
-window_plan plan_for(const problem<T, Int>& given) {
+int64_t usual_window_bytes(const problem<T, Int>& given) {
+  constexpr int64_t part_of_factor = 8;
+  const factor_shape<Int> shape = given.structure.shape();
+  const int64_t values = shape.lower_offset(shape.supernodes + 1) +
+                         (given.chosen.unsymmetric() ? shape.upper_offset(shape.supernodes + 1) : 0);
+  return core::tuned("panel window bytes",
+                     std::min<int64_t>(values * sizeof(T) / part_of_factor, os::free_memory() / 2));
+}
+
+template <class T, class Int>
+window_plan plan_for(const problem<T, Int>& given, int64_t bytes) {
   return plan_windows(given.structure.shape(), given.structure.supernode_parent.data(),
-                      sizeof(T) * (given.chosen.unsymmetric() ? 2 : 1),
-                      core::tuned("panel window bytes", os::free_memory() / 2));
+                      sizeof(T) * (given.chosen.unsymmetric() ? 2 : 1), bytes);
 }
 
 // LU takes complete pivoting: the other driver neither replaces nor counts tiny pivots.
@@ -37,7 +47,9 @@ int error_of_driver(int64_t word, bool has_threshold) {
 
 template <class T, class Int>
 out_of_core_road<T, Int>::out_of_core_road(problem<T, Int>& given)
-    : given_(given), factor_(given.tables(), plan_for(given)) {
+    : given_(given),
+      window_bytes_(usual_window_bytes(given)),
+      factor_(given.tables(), plan_for(given, window_bytes_)) {
   analysis<Int>& a = given.structure;
   for (workspace<Int>* list :
        {&a.row_indices, &a.entry_value, &a.entry_row_scale, &a.update_source, &a.update_rows})
@@ -51,6 +63,17 @@ void out_of_core_road<T, Int>::factorise(kept_factor<T, Int>& kept, const solve_
                                          Int message_level) {
   forwarded_ = {};
   if (!kept.pivots) kept.pivots = needed<Int>(2 * given_.order());
+  // A driver has all its memory before it writes a panel. Where that is refused, smaller windows may do.
+  for (;; window_bytes_ /= 2) {
+    const int error = error_of([&] { return run_driver(kept, next_solve, message_level); });
+    if (error == OZR_TEMBRIX_NO_MEMORY && factor_.use(plan_for(given_, window_bytes_ / 2))) continue;
+    return fail_unless(error == OZR_TEMBRIX_SUCCESS, error);
+  }
+}
+
+template <class T, class Int>
+int out_of_core_road<T, Int>::run_driver(kept_factor<T, Int>& kept, const solve_request<T>& next_solve,
+                                         Int message_level) {
   auto call = factor_.factorisation(given_.arguments(kept, {}));
   Int error = 0;
   call.given.error = &error;
@@ -68,8 +91,8 @@ void out_of_core_road<T, Int>::factorise(kept_factor<T, Int>& kept, const solve_
   call.given.rhs = column.data();
   call.given.solve_op = &op;
   factorise_out_of_core(call.given, family_of(given_.chosen), given_.chosen.hermitian());
-  fail_unless(error == 0, error_of_driver(error, call.given.pivot_threshold > 0));
-  forwarded_ = std::move(column);
+  if (error == 0) forwarded_ = std::move(column);
+  return error == 0 ? OZR_TEMBRIX_SUCCESS : error_of_driver(error, call.given.pivot_threshold > 0);
 }
 
 template <class T, class Int>

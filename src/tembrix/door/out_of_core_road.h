@@ -24,7 +24,11 @@ class out_of_core_road {
   void gather(const solve_request<T>& request, T* to) const;
   void scatter(const solve_request<T>& request) const;
 
+  // Answers an error.
+  int run_driver(kept_factor<T, Int>& kept, const solve_request<T>& next_solve, Int message_level);
+
   const problem<T, Int>& given_;
+  int64_t window_bytes_;
   stored_factor<T, Int> factor_;
   workspace<T> forwarded_;  // from a factorisation to its next solve
 };

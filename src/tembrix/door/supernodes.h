@@ -27,7 +27,7 @@ struct supernode_plan {
   int64_t count = 0;
   workspace<Int> first_column;      // of each supernode and the end, new positions from 1
   workspace<Int> column_supernode;  // of each new position, from 1
-  workspace<Int> subtree_map;  // none for a single leaf
+  workspace<Int> subtree_map;       // none for a single leaf
 };
 
 // Merges columns while few zeros arise and cuts wide supernodes into panels. The tree is cut into `leaves`

@@ -23,6 +23,7 @@ struct window_lengths {
     return {shape.row_index_start[run.last] - shape.row_index_start[run.first - 1],
             shape.lower_offset(run.last + 1) - shape.lower_offset(run.first)};
   }
+  friend bool operator==(const window_lengths&, const window_lengths&) = default;
   bool fits(window_lengths room) const { return rows <= room.rows && values <= room.values; }
 };
 

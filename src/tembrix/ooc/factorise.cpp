@@ -5,13 +5,15 @@
 //   sequential   one target at a time, for which the last rows of each source are read back
 //   by branches  the nodes of a branch stay in the windows while all their descendants stream past, once
 //
-// Sources are applied in ascending order, so all schedules and windows give the same bits. Threads are found
-// inside a panel, for the rows below its diagonal block.
+// Sources are applied in ascending order, so all schedules and windows give the same bits. Threads share the
+// rows of a panel, in a cut that depends on its shape alone: for its updates, and for the rows below its
+// diagonal block.
 //
 // All memory is had before the first panel is written. The first failure ends the run; written panels stay.
 #include <algorithm>
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "common/core/record_kernels.h"
 #include "src/blas/pieces.h"
@@ -89,7 +91,11 @@ class factorisation {
         wide_pivots_(needed<std::int64_t>(most_.width)),
         scratch_(needed<T>(most_.height)),
         progress_(given.factor_size, given.message_level != 0) {
-    if (!worker_ || (copies_block() && given.update_work_size < most_.width * most_.width))
+    helpers_.reserve(most_pieces);
+    while (std::ssize(helpers_) < most_pieces && (helpers_.empty() || helpers_.back()))
+      helpers_.emplace_back(most_, form);
+    if (!worker_ || !helpers_.back() ||
+        (copies_block() && given.update_work_size < most_.width * most_.width))
       throw std::bad_alloc();
   }
 
@@ -107,6 +113,7 @@ class factorisation {
     std::int64_t supernode, rows;
   };
   static constexpr Int not_assembled = -1;
+  static constexpr std::int64_t most_pieces = 16;  // of an update
 
   std::int64_t supernodes() const { return std::max<Int>(given_.supernode_count, 0); }
   bool is_lu() const { return form_.kind == factor_kind::lu; }
@@ -125,7 +132,7 @@ class factorisation {
     for (std::int64_t s = 1; s <= supernodes(); ++s) {
       const panel<T, Int> target = prepared(s, store_.at_offsets(0, 0));
       for (const source& from : sources_of(s, [](std::int64_t) { return true; }))
-        update(s, from, store_.read_tail(from.supernode, from.rows));
+        update(s, target, {{tail_of(from, store_.read_tail(from.supernode, from.rows))}});
       finish(s, target);
     }
   }
@@ -162,7 +169,10 @@ class factorisation {
   void visit(std::int64_t s, std::span<const source> sources, bool is_final) {
     if (sources.empty() && !is_final) return;
     const panel<T, Int> target = prepared(s, store_.find_target(s));
-    for (const source& from : sources) update(s, from, store_.find_tail(from.supernode, from.rows));
+    tails_.clear();
+    for (const source& from : sources)
+      tails_.push_back(tail_of(from, store_.find_tail(from.supernode, from.rows)));
+    update(s, target, tails_);
     if (is_final) finish(s, target);
   }
 
@@ -239,18 +249,37 @@ class factorisation {
                                     });
   }
 
-  void update(std::int64_t s, const source& from, const places& at) {
+  panel_tail<T, Int> tail_of(const source& from, const places& at) const {
     const panel<T, Int> p = store_.panel_at(from.supernode, at);
-    worker_.update(panel_tail<T, Int>{.width = p.width,
-                                      .row_list = {at.rows, at.rows + from.rows},
-                                      .lower_end = at.lower + from.rows,
-                                      .upper_end = at.upper ? at.upper + from.rows : nullptr,
-                                      .lower_ld = at.lower_ld,
-                                      .upper_ld = at.upper_ld,
-                                      .d = diagonal_.from_column(p.first_row),
-                                      .d_ld = diagonal_.ld,
-                                      .pivots = p.row_pivots});
-    ++applied_[s - 1];
+    return {.width = p.width,
+            .row_list = {at.rows, at.rows + from.rows},
+            .lower_end = at.lower + from.rows,
+            .upper_end = at.upper ? at.upper + from.rows : nullptr,
+            .lower_ld = at.lower_ld,
+            .upper_ld = at.upper_ld,
+            .d = diagonal_.from_column(p.first_row),
+            .d_ld = diagonal_.ld,
+            .pivots = p.row_pivots};
+  }
+
+  void update(std::int64_t s, const panel<T, Int>& target, std::span<const panel_tail<T, Int>> sources) {
+    constexpr double least_work = 1e6;  // multiplications that repay a few microseconds
+    constexpr std::int64_t least_rows = 128;
+    double work = 0;
+    for (const panel_tail<T, Int>& from : sources)
+      work += static_cast<double>(from.width * std::ssize(from.row_list)) *
+              std::min<double>(target.width, std::ssize(from.row_list));
+    const std::int64_t pieces =
+        work < least_work ? 1 : std::clamp<std::int64_t>(target.height / least_rows, 1, most_pieces);
+    applied_[s - 1] += static_cast<Int>(sources.size());
+    if (pieces == 1) {
+      for (const panel_tail<T, Int>& from : sources) worker_.update(from);
+      return;
+    }
+    parallel_pieces(thread_budget(), pieces, [&](std::int64_t piece) {
+      for (const panel_tail<T, Int>& from : sources)
+        worker_.update(from, share(piece, pieces, target.height), helpers_[piece]);
+    });
   }
 
   void finish(std::int64_t s, const panel<T, Int>& p) {
@@ -328,6 +357,8 @@ class factorisation {
   const stored_panels<T, Int> store_;
   const panel_bounds most_;
   supernode_worker<T, Int> worker_;
+  std::vector<typename supernode_worker<T, Int>::helper> helpers_;  // one a piece
+  std::vector<panel_tail<T, Int>> tails_;                           // of the updates that are under way
   const packed_diagonal<T> diagonal_;
   const workspace<Int> applied_;  // updates, to each supernode
   const workspace<source> sources_;

@@ -96,7 +96,9 @@ OZR_API int32_t ozr_core_open_store(void** store, int64_t supernodes, const ozr:
   return error_of([&] { return open_store(store, supernodes, {layouts, static_cast<size_t>(count)}), 0; });
 }
 OZR_API void ozr_core_close_store(void* store) { delete static_cast<panel_store*>(store); }
-OZR_API void ozr_core_forget_factor(void* store) { static_cast<panel_store*>(store)->forget_factor(); }
+OZR_API int32_t ozr_core_forget_factor(void* store) {
+  return error_of([&] { return static_cast<panel_store*>(store)->forget_factor(), 0; });
+}
 OZR_API void ozr_core_open_window(void* store, panel_kind kind, int64_t elements) {
   static_cast<panel_store*>(store)->shelf(kind).open_window(elements);
 }

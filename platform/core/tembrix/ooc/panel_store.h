@@ -6,13 +6,18 @@
 // its code.
 #pragma once
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "common/tembrix/factor_view.h"
 #include "common/tembrix/failure.h"
@@ -114,6 +119,34 @@ class panel_shelf {
   supernode_range run_;
 };
 
+// Counts the factorisations that a file has held, for all processes that can read it: a word of memory that a fork
+// leaves common to parent and child.
+class factorisation_counter {
+ public:
+  factorisation_counter() {
+    void* const page =
+        mmap(nullptr, sizeof *word_, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (page != MAP_FAILED) word_ = new (page) std::atomic<std::int64_t>(0);
+  }
+  factorisation_counter(factorisation_counter&& other) noexcept
+      : word_(std::exchange(other.word_, nullptr)) {}
+  factorisation_counter& operator=(factorisation_counter&& other) noexcept {
+    std::swap(word_, other.word_);
+    return *this;
+  }
+  ~factorisation_counter() {
+    if (word_) munmap(word_, sizeof *word_);
+  }
+
+  bool is_made() const { return word_ != nullptr; }
+  std::int64_t current() const { return word_->load(std::memory_order_acquire); }
+  // Before the file changes.
+  std::int64_t next() const { return word_->fetch_add(1, std::memory_order_seq_cst) + 1; }
+
+ private:
+  std::atomic<std::int64_t>* word_ = nullptr;
+};
+
 class panel_store {
  public:
   // To be laid out before the file is made.
@@ -136,8 +169,10 @@ class panel_store {
     };
     for (panel_shelf& next : std::span(shelves_).subspan(1)) append(next);
     append(shelf(panel_kind::rows));
+    length_ = end;
     packing_ = needed<std::byte>(packing_bytes);
-    fail_unless(static_cast<bool>(file_.emplace(end)), OZR_TEMBRIX_FILE_NOT_CREATED);
+    fail_unless(factorisations_.is_made(), OZR_TEMBRIX_NO_MEMORY);
+    fail_unless(static_cast<bool>(file_.emplace(length_)), OZR_TEMBRIX_FILE_NOT_CREATED);
   }
 
   void write(panel_shelf& to, supernode_range run, const void* from) {
@@ -149,8 +184,25 @@ class panel_store {
                 OZR_TEMBRIX_FILE_NOT_WRITTEN);
     mark(true);
   }
-  // Before each factorisation: a solve after one that failed must not mix two factors.
+  // Before each factorisation: a solve after one that failed must not mix two factors. A child of a fork gets a
+  // file of its own, with the lists of the analysis.
   void forget_factor() {
+    if (maker_ != getpid()) {
+      value_file own(length_);
+      fail_unless(static_cast<bool>(own), OZR_TEMBRIX_FILE_NOT_CREATED);
+      const std::int64_t lists = shelf(panel_kind::entry_target).first_byte_;
+      for (std::int64_t next = lists, count; next < length_; next += count) {
+        count = std::min(packing_bytes, length_ - next);
+        fail_unless(file_->read(next, count, packing_.data()), OZR_TEMBRIX_FILE_NOT_READ);
+        fail_unless(own.write(next, count, packing_.data()), OZR_TEMBRIX_FILE_NOT_WRITTEN);
+      }
+      factorisation_counter counter;
+      fail_unless(counter.is_made(), OZR_TEMBRIX_NO_MEMORY);
+      file_.emplace(std::move(own));
+      factorisations_ = std::move(counter);
+      maker_ = getpid();
+    }
+    factorisation_ = factorisations_.next();
     for (const panel_kind kind : {panel_kind::lower, panel_kind::upper})
       std::ranges::fill(shelf(kind).written_, false);
   }
@@ -212,12 +264,18 @@ class panel_store {
   }
   void read(int64_t position, int64_t bytes, void* to) const {
     fail_unless(file_->read(position, bytes, to), OZR_TEMBRIX_FILE_NOT_READ);
+    // The process that made the file may have begun another factor meanwhile.
+    fail_unless(factorisations_.current() == factorisation_, OZR_TEMBRIX_FILE_NOT_READ);
   }
 
   std::array<panel_shelf, static_cast<int>(panel_kind::ancestor_rows)> shelves_;
   std::array<workspace<std::byte>, static_cast<int>(store_array::diagonal) - first_array + 1> arrays_;
   workspace<std::byte> packing_;
   std::optional<value_file> file_;
+  std::int64_t length_ = 0;
+  pid_t maker_ = getpid();
+  factorisation_counter factorisations_;
+  std::int64_t factorisation_ = 0;  // the one whose panels this process knows
 };
 
 }  // namespace ozr_core::tembrix
