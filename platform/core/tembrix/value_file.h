@@ -46,16 +46,16 @@ class value_file {
     return move(pread, position, length, static_cast<char*>(to));
   }
   [[nodiscard]] bool write(std::int64_t position, std::int64_t length, const void* from) const {
-    return is_allowed(position + length) && move(pwrite, position, length, static_cast<const char*>(from));
+    return move(pwrite, position, length, static_cast<const char*>(from));
   }
 
- private:
-  // Beyond the process's limit on the length of files the system would end it.
+  // Beyond the process's limit on the length of files the system would end it: to be asked before much is written.
   static bool is_allowed(std::int64_t end) {
     rlimit most;
     return getrlimit(RLIMIT_FSIZE, &most) != 0 || static_cast<rlim_t>(end) <= most.rlim_cur;
   }
 
+ private:
   // In pieces, so that a signal makes the call go on and not start over.
   static bool reserve(int descriptor, std::int64_t length) {
     constexpr std::int64_t piece = std::int64_t{64} << 20;

@@ -14,7 +14,7 @@ namespace {
 // Larger windows save hardly any time: sources are read ahead of their use, and mostly once.
 template <class T, class Int>
 int64_t usual_window_bytes(const problem<T, Int>& given) {
-  constexpr int64_t part_of_factor = 8;
+  constexpr int64_t part_of_factor = 5;
   const factor_shape<Int> shape = given.structure.shape();
   const int64_t values = shape.lower_offset(shape.supernodes + 1) +
                          (given.chosen.unsymmetric() ? shape.upper_offset(shape.supernodes + 1) : 0);

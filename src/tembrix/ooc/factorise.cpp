@@ -263,8 +263,8 @@ class factorisation {
   }
 
   void update(std::int64_t s, const panel<T, Int>& target, std::span<const panel_tail<T, Int>> sources) {
-    constexpr double least_work = 1e6;  // multiplications that repay a few microseconds
-    constexpr std::int64_t least_rows = 128;
+    constexpr double least_work = 3e5;  // multiplications that repay a few microseconds
+    constexpr std::int64_t least_rows = 96;
     double work = 0;
     for (const panel_tail<T, Int>& from : sources)
       work += static_cast<double>(from.width * std::ssize(from.row_list)) *

@@ -114,6 +114,9 @@ class panel_shelf {
   workspace<int64_t> start_;
   workspace<bool> written_;
 
+  workspace<std::byte> ahead_bytes_;  // of a kind whose panels never change
+  ozr::range ahead_;                  // the part of the file that they hold
+
   int64_t capacity_ = 0, held_ = 0;
   std::array<held_node, 32> branch_{};  // no tree with more levels can be counted
   supernode_range run_;
@@ -171,6 +174,9 @@ class panel_store {
     append(shelf(panel_kind::rows));
     length_ = end;
     packing_ = needed<std::byte>(packing_bytes);
+    for (panel_shelf& next : shelves_) {
+      if (next && is_list(&next - shelves_.data() + 1)) next.ahead_bytes_ = needed<std::byte>(ahead_bytes);
+    }
     fail_unless(factorisations_.is_made(), OZR_TEMBRIX_NO_MEMORY);
     fail_unless(static_cast<bool>(file_.emplace(length_)), OZR_TEMBRIX_FILE_NOT_CREATED);
   }
@@ -202,6 +208,7 @@ class panel_store {
       factorisations_ = std::move(counter);
       maker_ = getpid();
     }
+    fail_unless(value_file::is_allowed(length_), OZR_TEMBRIX_FILE_NOT_WRITTEN);
     factorisation_ = factorisations_.next();
     for (const panel_kind kind : {panel_kind::lower, panel_kind::upper})
       std::ranges::fill(shelf(kind).written_, false);
@@ -224,6 +231,7 @@ class panel_store {
                 OZR_TEMBRIX_PANEL_MISMATCH);
     require_written(from, {s, s});
     const int64_t taken = from.bytes(rows), stride = from.bytes(ld), first = from.byte_of(s) + stride - taken;
+    if (rows == ld && is_list(kind)) return read_ahead(shelf(kind, {s, s}), first, taken * columns, to);
     if (rows == ld) return read(first, taken * columns, to);
 
     // A call of the system costs as much as a page of bytes that nobody wants.
@@ -262,6 +270,23 @@ class panel_store {
     for (int64_t s = run.first; s <= run.last; ++s)
       fail_unless(from.written_[s - 1] || from.length(s) == 0, OZR_TEMBRIX_PANEL_NOT_WRITTEN);
   }
+  static constexpr int64_t ahead_bytes = 1 << 16;
+
+  static bool is_list(int64_t kind) {
+    return kind != static_cast<int>(panel_kind::lower) && kind != static_cast<int>(panel_kind::upper);
+  }
+  // Lists are short, are read in their order, and never change: a call of the system brings many.
+  void read_ahead(panel_shelf& from, int64_t position, int64_t bytes, void* to) {
+    if (bytes > ahead_bytes) return read(position, bytes, to);
+    if (position < from.ahead_.begin || position + bytes > from.ahead_.end) {
+      const int64_t end = std::min(position + ahead_bytes, from.byte_of(from.all().last + 1));
+      from.ahead_ = {};
+      read(position, end - position, from.ahead_bytes_.data());
+      from.ahead_ = {position, end};
+    }
+    std::memcpy(to, &from.ahead_bytes_[position - from.ahead_.begin], bytes);
+  }
+
   void read(int64_t position, int64_t bytes, void* to) const {
     fail_unless(file_->read(position, bytes, to), OZR_TEMBRIX_FILE_NOT_READ);
     // The process that made the file may have begun another factor meanwhile.
