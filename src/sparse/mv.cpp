@@ -43,7 +43,8 @@ template <class T, class I>
 void multiply(const dense_product<T, I>& product) {
   const operand<T, I>& a = product.a;
   if (!product.how.gathers()) return core::run(product, 0, a.lines);
-  for_row_ranges(a.lines, a.total() * a.entry_size * product.columns,
+  // Columns of a dense matrix cost a quarter of the first, as they follow each other.
+  for_row_ranges(a.lines, a.total() * a.entry_size * ((product.columns + 3) / 4),
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
 }
 

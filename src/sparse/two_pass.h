@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <utility>
 
 #include "common/core/sparse_kernels.h"
+#include "common/core/tuning.h"
 #include "common/share.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -68,11 +70,30 @@ inline std::int64_t result_parts(std::int64_t rows) {
 
 // Calls body(part, rows) for ranges that cover all rows once. Whoever is free takes the next range: rows may
 // differ a lot in cost. Each part gets its ranges in ascending order.
+//
+// Nobody knows the cost before. So the caller begins alone, and calls other threads when what is left seems to
+// be worth it.
 template <class Body>
 void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body) {
   constexpr std::int64_t ranges_per_part = 32;
   const std::int64_t ranges = parts == 1 ? 1 : std::min(rows, parts * ranges_per_part);
-  std::atomic<std::int64_t> next{0};  // the region orders everything else
+  if (ranges <= 1) return void(body(std::int64_t{0}, range{0, rows}));
+
+  using clock = std::chrono::steady_clock;
+  const std::chrono::nanoseconds worth_sharing{core::tuned("nanoseconds worth other threads", 100'000)};
+  const auto first_guess = worth_sharing / 50;
+  const std::int64_t longest_step = std::max<std::int64_t>(ranges / 8, 32);
+  const clock::time_point start = clock::now();
+  std::int64_t done = 0;
+  for (clock::duration spent{}; spent < first_guess || spent * (ranges - done) < worth_sharing * done;
+       spent = clock::now() - start) {
+    const std::int64_t end = std::min(ranges, done + std::clamp<std::int64_t>(4 * done, 2, longest_step));
+    body(std::int64_t{0}, range{share(done, ranges, rows).begin, share(end - 1, ranges, rows).end});
+    done = end;
+    if (done == ranges) return;
+  }
+
+  std::atomic<std::int64_t> next{done};  // the region orders everything else
   parallel_run(parts, [&](std::int64_t part) {
     for (std::int64_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < ranges;) {
       body(part, share(i, ranges, rows));
@@ -124,7 +145,10 @@ class part_lines {
  public:
   part_lines(std::int64_t parts, std::int64_t length, I initial) : length_(length), numbers_(parts * length) {
     if (!numbers_) return;
-    parallel_run(parts, [&](std::int64_t part) { std::fill_n(of_part(part), length, initial); });
+    // Filling few of them is quicker than calling threads for it.
+    const std::int64_t at_once = parts * length < 4 * least_shared_entries ? parts : 1;
+    parallel_run(parts / at_once,
+                 [&](std::int64_t part) { std::fill_n(of_part(part), at_once * length, initial); });
   }
   explicit operator bool() const { return static_cast<bool>(numbers_); }
   I* of_part(std::int64_t part) const { return numbers_.data() + part * length_; }

@@ -2,9 +2,15 @@
 #pragma once
 
 #include "platform/core/services.h"
+#include "platform/core/test_hooks.h"
 #include "tests/sparse/matrices.h"
 
 namespace ozr::test {
+
+// Has threads share work that is too small for it.
+struct test_of_all_threads : testing::Test {
+  const ozr_core::tuned_answer any_work{"nanoseconds worth other threads", 0};
+};
 
 template <class T, class I>
 struct result_arrays {

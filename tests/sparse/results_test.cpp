@@ -38,7 +38,7 @@ struct result_of_stages : result_arrays<T, I> {
 };
 
 template <class Kind>
-struct SparseResults : testing::Test {};
+struct SparseResults : test_of_all_threads {};
 TYPED_TEST_SUITE(SparseResults, all_kinds);
 
 TYPED_TEST(SparseResults, ProductsComeInStages) {

@@ -63,7 +63,7 @@ struct staged_result : result_arrays<T, I> {
 const std::vector<std::int32_t> stages_of_results[] = {{90}, {91, 92}};
 
 template <class Kind>
-struct SymmetricProducts : testing::Test {};
+struct SymmetricProducts : test_of_all_threads {};
 TYPED_TEST_SUITE(SymmetricProducts, all_kinds);
 
 TYPED_TEST(SymmetricProducts, OfAMatrixAndItsTransposeComeInStages) {

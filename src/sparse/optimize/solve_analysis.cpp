@@ -265,9 +265,12 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (analysed != status::success) return analysed;
   if (plan.op != operation::plain && ensure_triangle(matrix, fill) != status::success) return status::failed;
 
+  // Less is solved before another thread has begun. Each row waits for others, and costs as much as 8 entries.
+  constexpr std::int64_t worth_a_thread = 16 * least_shared_entries;
   constexpr int worth_a_schedule = 4;
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
-  if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies && thread_budget() > 1 &&
+  if (!schedule && matrix.memory == memory_hint::copies && thread_budget() > 1 &&
+      matrix.storage->nnz + 8 * std::int64_t{matrix.rows} >= worth_a_thread &&
       plan.expected_calls >= worth_a_schedule) {
     record_owner<solve_schedule<I>> made;
     if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
