@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <mutex>
 
@@ -94,6 +95,10 @@ class band {
     real_of<T> beta;
   };
 
+  // Whether the vectors are so short that plain loops end before a call would begin.
+  static constexpr std::int64_t most_in_loops = 16;
+  bool is_narrow() const { return kd_ <= most_in_loops; }
+
   bool upper() const { return uplo_ == triangle::upper; }
   // Blocks of the band are matrices whose columns lie ldab - 1 apart.
   T* at(std::int64_t row, std::int64_t column) const { return first_ + row + column * ld_; }
@@ -104,15 +109,44 @@ class band {
     reflector h{length, beside(line, begin), upper() ? ld_ : 1, T(0), 0};
     if (upper())
       for (std::int64_t i = 0; i < length; ++i) h.v[i * h.stride] = conjugate(h.v[i * h.stride]);
-    core::larfg(length, *h.v, h.v + (length > 1 ? h.stride : 0), h.stride, h.tau);
+    if (!is_narrow() || !larfg_in_loops(h))
+      core::larfg(length, *h.v, h.v + (length > 1 ? h.stride : 0), h.stride, h.tau);
     h.beta = std::real(*h.v);
     *h.v = T(1);
     return h;
   }
 
+  // The same as larfg. False when a sum of squares can't tell the length.
+  static bool larfg_in_loops(reflector& h) {
+    using R = real_of<T>;
+    constexpr R least = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+    const auto square = [](T x) { return std::real(x) * std::real(x) + std::imag(x) * std::imag(x); };
+    const T first = *h.v;
+    R rest = 0;
+    for (std::int64_t i = 1; i < h.length; ++i) rest += square(h.v[i * h.stride]);
+    const R sum = rest + square(first);
+    if (!(sum > least && sum < 1 / least)) return false;
+    if (rest == 0 && std::imag(first) == 0) return true;  // there is nothing to clear
+    const R beta = -std::copysign(std::sqrt(sum), std::real(first));
+    const T scale = T(1) / (first - beta);
+    for (std::int64_t i = 1; i < h.length; ++i) h.v[i * h.stride] *= scale;
+    h.tau = (beta - first) / beta;
+    *h.v = beta;
+    return true;
+  }
+
   // B := B H, for some rows.
   void reflect_right(const reflector& h, std::int64_t rows, T* b, T* product) const {
     if (rows <= 0) return;
+    if (is_narrow()) {
+      for (std::int64_t i = 0; i < rows; ++i) {
+        T sum = 0;
+        for (std::int64_t j = 0; j < h.length; ++j) sum += b[i + j * ld_] * h.v[j * h.stride];
+        sum *= h.tau;
+        for (std::int64_t j = 0; j < h.length; ++j) b[i + j * ld_] -= sum * conjugate(h.v[j * h.stride]);
+      }
+      return;
+    }
     core::gemv(transpose::no, rows, h.length, T(1), b, ld_, h.v, h.stride, T(0), product, 1);
     core::gerc(rows, h.length, -h.tau, product, 1, h.v, h.stride, b, ld_);
   }
@@ -120,6 +154,16 @@ class band {
   // B := H^H B, for some columns.
   void reflect_left(const reflector& h, std::int64_t columns, T* b, T* product) const {
     if (columns <= 0) return;
+    if (is_narrow()) {
+      for (std::int64_t j = 0; j < columns; ++j) {
+        T* const column = b + j * ld_;
+        T sum = 0;
+        for (std::int64_t i = 0; i < h.length; ++i) sum += conjugate(h.v[i * h.stride]) * column[i];
+        sum *= conjugate(h.tau);
+        for (std::int64_t i = 0; i < h.length; ++i) column[i] -= sum * h.v[i * h.stride];
+      }
+      return;
+    }
     core::gemv(transpose::conjugate, h.length, columns, T(1), b, ld_, h.v, h.stride, T(0), product, 1);
     core::gerc(h.length, columns, -conjugate(h.tau), h.v, h.stride, product, 1, b, ld_);
   }
@@ -127,10 +171,34 @@ class band {
   // B := H^H B H, for a block on the diagonal.
   void reflect_both(const reflector& h, T* b, T* product) const {
     const T minus_tau = -conjugate(h.tau);
+    if (is_narrow()) return reflect_both_in_loops(h, minus_tau, b, product);
     core::hemv(uplo_, h.length, b, ld_, h.v, h.stride, product);
     const T half = T(0.5) * minus_tau * core::dotc(h.length, h.v, h.stride, product, 1);
     core::axpy(h.length, half, h.v, h.stride, product, 1);
     core::her2(uplo_, h.length, minus_tau, h.v, h.stride, product, b, ld_);
+  }
+
+  void reflect_both_in_loops(const reflector& h, T minus_tau, T* b, T* product) const {
+    const auto v = [&](std::int64_t i) { return h.v[i * h.stride]; };
+    // Calls visit(i, j, element) for the stored triangle.
+    const auto for_each = [&](const auto& visit) {
+      for (std::int64_t j = 0; j < h.length; ++j)
+        for (std::int64_t i = upper() ? 0 : j, end = upper() ? j + 1 : h.length; i < end; ++i)
+          visit(i, j, b[i + j * ld_]);
+    };
+    std::fill_n(product, h.length, T(0));
+    for_each([&](std::int64_t i, std::int64_t j, T element) {
+      product[i] += element * v(j);
+      if (i != j) product[j] += conjugate(element) * v(i);
+    });
+    T half = 0;
+    for (std::int64_t i = 0; i < h.length; ++i) half += conjugate(v(i)) * product[i];
+    half *= T(0.5) * minus_tau;
+    for (std::int64_t i = 0; i < h.length; ++i) product[i] += half * v(i);
+    for_each([&](std::int64_t i, std::int64_t j, T& element) {
+      element += minus_tau * v(i) * conjugate(product[j]) + conjugate(minus_tau * v(j)) * product[i];
+      if (i == j) element = std::real(element);
+    });
   }
 
   const triangle uplo_;

@@ -106,6 +106,24 @@ TYPED_TEST(Sbrdb, KeepsTheSpectrumAndGivesTheSameBitsForEveryBudget) {
   }
 }
 
+// Squares of such elements leave the range.
+TEST(SbrdbRange, HoldsVerySmallAndVeryLargeNumbers) {
+  const auto reduce_scaled = [](double factor) {
+    matrix<double> ab = random_band<double>('L', 30, 4);
+    ab.for_each([&](auto, auto, double& element) { element *= factor; });
+    tridiagonal<double> result(30);
+    double work{};
+    call(ozr_lapack_dsbrdbn, 'L', 30, 4, ab.data(), ab.ld, result.d.data(), result.e.data(), &work, 1,
+         &result.info);
+    EXPECT_EQ(result.info, 0);
+    for (double& element : result.d) element /= factor;
+    return result.d;
+  };
+  const std::vector<double> expected = reduce_scaled(1);
+  for (const double factor : {0x1p-700, 0x1p700})
+    EXPECT_TRUE(close(reduce_scaled(factor), expected, tolerance<double>(30, 10))) << factor;
+}
+
 TYPED_TEST(Sbrdb, ByItsExportedName) {
   using T = TypeParam;
   matrix<T> ab = random_band<T>('L', 90, 6);
