@@ -73,12 +73,21 @@ constexpr std::int64_t update_buffer_length(factor_form form, std::int64_t width
   return width * (strip_rows + (form.has_diagonal_step() ? width : 0));
 }
 
-// A panel that has taken all its updates. Except in Cholesky, pivots below the threshold are replaced.
+// The largest that rounding leaves of an entry, for each row and column of a diagonal block: that of an entry
+// is the product of the two. Interchanges reach them too.
+template <class T>
+struct rounding_bounds {
+  real_of<T>*row, *column;
+
+  real_of<T> at(std::int64_t i, std::int64_t j) const { return row[i] * column[j]; }
+};
+
+// A panel that has taken all its updates. Except in Cholesky, pivots below their bound are replaced.
 template <class T, class Int>
 struct panel_factoring {
   factor_form form;
   const panel<T, Int>& target;
-  real_of<T> threshold;
+  rounding_bounds<T> bounds;
   pivot_counts& counts;
 };
 

@@ -29,6 +29,8 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   Int conjugation_sign = 1;  // -1: Hermitian
   Int scaling_enabled = 0;   // above 0, and pivoting 2: the scaling factors count
   real_of<T> pivot_threshold = 0;
+  // As a worker has them. They are in none of the lists below.
+  const std::int16_t *row_sizes = nullptr, *column_sizes = nullptr;
 
   // Results.
   T* lower_values = nullptr;

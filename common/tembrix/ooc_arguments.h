@@ -70,6 +70,7 @@ struct ooc_factor_arguments : ooc_factor<T, Int> {
   T* update_work = nullptr;
 
   real_of<T> pivot_threshold = 0;
+  const std::int16_t *row_sizes = nullptr, *column_sizes = nullptr;  // in none of the lists below
   std::int64_t factor_size = 0;  // for the percentage: the values of all panels of L
   Int message_level = 0;
 

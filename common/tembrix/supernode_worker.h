@@ -7,6 +7,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <functional>
@@ -54,26 +55,35 @@ struct panel_bounds {
   }
 };
 
+// Which pivots are all rounding: those below `relative` times the sizes of their row and column. These are
+// exponents of 2 for each scalar row and column of the factor; null: 0.
+template <class T>
+struct pivot_threshold {
+  real_of<T> relative = 0;
+  const std::int16_t *row_sizes = nullptr, *column_sizes = nullptr;
+};
+
 template <class T, class Int>
 class supernode_worker {
  public:
-  supernode_worker(const panel_bounds& most, factor_form form, real_of<T> pivot_threshold)
+  supernode_worker(const panel_bounds& most, factor_form form, pivot_threshold<T> threshold)
       : form_(form),
-        threshold_(pivot_threshold),
+        threshold_(threshold),
+        rounding_(2 * most.width),
         relative_(most.blocks),
         offsets_(most.height + 1),
         places_(most.height),
         buffer_(update_buffer_length(form, most.width)) {}
 
   // False when memory was refused.
-  explicit operator bool() const { return relative_ && offsets_ && places_ && buffer_; }
+  explicit operator bool() const { return rounding_ && relative_ && offsets_ && places_ && buffer_; }
   // Of all panels that this worker has factored.
   const pivot_counts& counts() const { return counts_; }
 
   // Goes on as a new worker would. The form differs from the first in its pivots at most.
-  void restart(factor_form form, real_of<T> pivot_threshold) {
+  void restart(factor_form form, pivot_threshold<T> threshold) {
     form_ = form;
-    threshold_ = pivot_threshold;
+    threshold_ = threshold;
     counts_ = {};
   }
 
@@ -162,9 +172,18 @@ class supernode_worker {
                         own.buffer_.size()});
   }
 
+  // What the core reads of the target to factor it, or its diagonal block alone.
+  panel_factoring<T, Int> factoring() {
+    const rounding_bounds<T> bounds{rounding_.data(), rounding_.data() + target_.width};
+    if (form_.kind != factor_kind::cholesky) {
+      set_bounds(bounds.row, threshold_.relative, threshold_.row_sizes);
+      set_bounds(bounds.column, 1, threshold_.column_sizes);
+    }
+    return {form_, target_, bounds, counts_};
+  }
   // Answers 0, or the block column of the factor, from 1, for which there is no pivot.
   [[nodiscard]] std::int64_t factor() {
-    const std::int64_t failed = core::factor_panel({form_, target_, threshold_, counts_});
+    const std::int64_t failed = core::factor_panel(factoring());
     if (failed == 0) return 0;
     std::int64_t block = target_.first_block;
     while (target_.rows.first_row(block + 1) < target_.first_row + failed) ++block;
@@ -172,8 +191,14 @@ class supernode_worker {
   }
 
  private:
+  void set_bounds(real_of<T>* bounds, real_of<T> unit, const std::int16_t* sizes) const {
+    for (std::int64_t k = 0; k < target_.width; ++k)
+      bounds[k] = sizes ? std::ldexp(unit, sizes[target_.first_row + k]) : unit;
+  }
+
   factor_form form_;
-  real_of<T> threshold_;
+  pivot_threshold<T> threshold_;
+  workspace<real_of<T>> rounding_;
   pivot_counts counts_;
   panel<T, Int> target_{};
   workspace<std::int64_t>

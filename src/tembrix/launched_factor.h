@@ -50,7 +50,9 @@ class launched_factor {
   factor_form form() const { return form_; }
   const factor_view<T, Int>& view() const { return view_; }
   const entry_map<T, Int>& entries() const { return entries_; }
-  supernode_worker<T, Int> make_worker() const { return {bounds_, form_, given_.pivot_threshold}; }
+  supernode_worker<T, Int> make_worker() const {
+    return {bounds_, form_, {given_.pivot_threshold, given_.row_sizes, given_.column_sizes}};
+  }
 
   bool is_definite() const { return !given_.unsymmetric && given_.pivoting == 0; }
   // The error word for a column of the factor without a pivot.

@@ -46,13 +46,16 @@ class cluster_factoriser {
     for (int level = 0; level < tree_.levels(); ++level)
       room.hold(room_for_level(shape, is_lu(), tree_, ranks_.rank(), level));
     const workspace<T> lower_room(room.lower), upper_room(room.upper);
+    const workspace<std::int16_t> line_sizes = take_over_line_sizes(shape.order());
     supernode_worker<T, Int> worker = structure.make_worker();
     const bool possible =
         structure.is_possible() && !(structure.entries().scaling_factors && a.block_size > 1);
-    if (!ranks_.all(possible && lower_room && upper_room && worker && root_has_room(share) &&
+    if (!ranks_.all(possible && lower_room && upper_room && line_sizes && worker && root_has_room(share) &&
                     copies.make_room(share, has_pivots(), shape.order())))
       return cluster_without_memory;
     copies.send_slices_and_commit();
+    // Messages know no such short numbers: they travel in pairs.
+    ranks_.broadcast(reinterpret_cast<std::int32_t*>(line_sizes.data()), line_sizes.size() / 2);
 
     // Whether a panel has pivots and a U must look the same on all ranks, whatever rank 0 passes for empty
     // arrays.
@@ -101,6 +104,17 @@ class cluster_factoriser {
     if (ranks_.is_root()) flags_ = a.factored;
     a.factored = &orientation_;
     if (a.pivoting == 2) ranks_.broadcast(&a.pivot_threshold, 1);
+  }
+
+  // Room for those that pivots are judged by, if rank 0 has any, and its copy of them.
+  workspace<std::int16_t> take_over_line_sizes(int64_t rows) {
+    const bool given = ranks_.value_of<std::int32_t>(0, a.row_sizes != nullptr);
+    workspace<std::int16_t> sizes(given ? 2 * rows : 0);
+    if (!given || !sizes) return sizes;
+    if (ranks_.is_root()) std::copy_n(a.column_sizes, rows, std::copy_n(a.row_sizes, rows, sizes.data()));
+    a.row_sizes = sizes.data();
+    a.column_sizes = sizes.data() + rows;
+    return sizes;
   }
 
   int64_t values_a_block() const { return std::max<int64_t>(int64_t{a.block_size} * a.block_size, 1); }

@@ -206,6 +206,52 @@ TEST(Door, RefinesAfterAReplacedPivotAndOwnsUpWhenThatDoesNotHelp) {
   EXPECT_EQ(s.solve({1, not_a_number<double>(), 0}), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// Units of measure, which scale rows and columns, say nothing about a pivot.
+TYPED_TEST(Door, KeepsPivotsThatAreSmallByTheirUnitsOnly) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  const double tiny = sizeof(real_of<T>) == 8 ? 1e-14 : 1e-8;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> two(type, 2), three(type, 3);
+    two.set(0, 0, 1), two.set(1, 1, tiny);
+    const double units[] = {1, 1 / tiny, tiny};
+    for (int i = 0; i < 3; ++i) {
+      three.set(i, i, units[i] * units[i]);
+      if (i > 0) three.set(i - 1, i, units[i - 1] * units[i] / 8);
+    }
+    for (const auto& [a, x] : {std::pair{two, std::vector<T>{3, 2}}, {three, {3, T(2 * tiny), T(5 / tiny)}}}) {
+      door<T, I> d(a);
+      EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+      EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0) << type;
+      for (std::size_t i = 0; i < x.size(); ++i) EXPECT_LT(std::abs(d.x[i] / x[i] - T(1)), tolerance<T>(10));
+    }
+  }
+}
+
+// The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
+// constant vector into the solution.
+TEST(Door, ReplacesPivotsThatAreRoundingWhateverTheUnit) {
+  for (const int type : {-2, 11}) {
+    for (const double unit : {1e-9, 1., 1e7}) {
+      auto a = real_matrix::grid(type, 9, 8);
+      for (int i = 0; i < 72; ++i) {
+        a.rows[i].erase(i);
+        for (auto& [j, value] : a.rows[i]) value = -unit;
+        a.rows[i][i] = unit * a.rows[i].size();
+      }
+      const std::vector<double> x = random_numbers<double>(72, 4);
+      for (const int aids : {0, 1}) {
+        real_door d(a);
+        d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
+        EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+        EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 1);
+        EXPECT_LT(std::abs(*std::ranges::max_element(d.x, {}, [](double v) { return std::abs(v); })), 10);
+      }
+    }
+  }
+}
+
 // Sums of entries near the end of the range overflow, and must not hide a residual.
 TEST(Door, MeasuresSolutionsAtTheEndOfTheRange) {
   real_matrix lost(11, 2), triangle(11, 2), uneven(11, 2);

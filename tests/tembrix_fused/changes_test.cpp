@@ -91,30 +91,31 @@ TEST(ChangedRow, NoneAtAllWritesOnlyTheFlag) {
   EXPECT_EQ(d.record().current_phase, 12);
 }
 
-// Row 0 decides which pivots count as too small, and has nothing else to do with the others.
-TEST(ChangedRow, MovesTheThresholdOfAllPivots) {
-  auto a = typed_matrix<double>::grid(-2, 40, 1);
-  a.rows[0].clear(), a.rows[1].erase(0);
-  a.set(39, 38, 1e-6);
-  a.set(39, 39, 1e-10);
+// The hub of a star is eliminated last, but its size decides which pivots of the other rows are too small.
+TEST(ChangedRow, MovesTheThresholdsOfItsNeighbours) {
+  const ozr_core::tuned_answer narrow("widest panel", 1);
+  typed_matrix<double> a(-2, 40);
+  for (int i = 0; i < 39; ++i) {
+    a.set(i, i, i == 7 ? 1e-14 : 1);
+    a.set(i, 39, 1);
+  }
   const std::vector<double> b(40, 1);
   door<double, std::int64_t> listed(a), whole(a);
   listed.control[OZR_TEMBRIX_CHANGED_ROWS] = 1;
-  listed.perm = {1, 0, 0};
-  for (bool first = true;
-       const auto& [largest, replaced] : {std::pair{1., 0}, {1e5, 1}, {1e6, 1}, {-2., 0}}) {
-    a.set(0, 0, largest);
+  listed.perm = {1, 39, 0};
+  for (bool first = true; const auto& [hub, replaced] : {std::pair{1., 1}, {1e5, 0}, {1e6, 0}, {-2., 1}}) {
+    a.set(39, 39, hub);
     for (auto* d : {&listed, &whole}) {
       d->give(a);
       ASSERT_EQ(d->call(first ? OZR_TEMBRIX_ANALYSE_FACTORISE : OZR_TEMBRIX_FACTORISE), 0);
-      EXPECT_EQ(d->control[OZR_TEMBRIX_REPLACED_PIVOTS], replaced) << largest;
+      EXPECT_EQ(d->control[OZR_TEMBRIX_REPLACED_PIVOTS], replaced) << hub;
       const auto position = std::exchange(d->control[OZR_TEMBRIX_CHANGED_ROWS], 1);
       d->solve(b, OZR_TEMBRIX_FORWARD);
       d->solve(d->x, OZR_TEMBRIX_DIAGONAL);
       d->control[OZR_TEMBRIX_CHANGED_ROWS] = position;
     }
     first = false;
-    EXPECT_TRUE(close(listed.x, whole.x, 0)) << largest;
+    EXPECT_TRUE(close(listed.x, whole.x, 0)) << hub;
   }
 }
 

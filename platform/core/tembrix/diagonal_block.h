@@ -1,5 +1,5 @@
 // Factors of the diagonal block of one supernode, in place. Pivots come from inside the block, so a good one
-// may not exist: one below the threshold is replaced and counted, and refinement makes up for it.
+// may not exist: one that may be all rounding is replaced and counted, and refinement makes up for it.
 //
 // Of a symmetric or Hermitian block only the lower triangle is read and written; `sign` is that of `mirror`.
 // Interchanges count from 1. All answer 0, or the column from 1 for which there is no pivot; the block is
@@ -41,19 +41,23 @@ constexpr ozr::transpose adjoint(int sign) {
 // What becomes of small pivots, and where all are counted.
 template <class T>
 struct pivot_rule {
-  // A replacement as small as the threshold would blow up the rows below by as much.
+  // A replacement as small as the bound would blow up the rows below by as much.
   static constexpr real_of<T> boost = sizeof(real_of<T>) == sizeof(double) ? 1e5 : 300;
 
-  real_of<T> threshold;
+  ozr::tembrix::rounding_bounds<T> bounds;
   pivot_counts& counts;
 
-  // Replaces a small pivot, keeping its sign. False for a zero that no threshold mends.
-  bool accept(T& pivot) const {
-    const real_of<T> size = std::abs(pivot);
-    if (!(size < threshold)) return size != 0;
-    pivot = (size == 0 ? T(1) : pivot / size) * (boost * threshold);
+  // Replaces a small pivot of step k, keeping its sign. False for a zero that no bound mends.
+  bool accept(T& pivot, std::int64_t k) const {
+    const real_of<T> size = std::abs(pivot), bound = bounds.at(k, k);
+    if (!(size < bound)) return size != 0;
+    pivot = (size == 0 ? T(1) : pivot / size) * (boost * bound);
     ++counts.replaced;
     return true;
+  }
+  void exchange(std::int64_t k, std::int64_t row, std::int64_t column) const {
+    std::swap(bounds.row[k], bounds.row[row]);
+    std::swap(bounds.column[k], bounds.column[column]);
   }
 };
 
@@ -121,7 +125,7 @@ void exchange_symmetric(diagonal_block<T> a, int sign, std::int64_t k, std::int6
 template <class T>
 bool eliminate_single(diagonal_block<T> a, int sign, std::int64_t k, const pivot_rule<T>& rule) {
   T& pivot = a(k, k) = on_diagonal(a(k, k), sign);
-  if (!rule.accept(pivot)) return false;
+  if (!rule.accept(pivot, k)) return false;
   if (!ozr::is_complex<T> || sign < 0) ++(std::real(pivot) > 0 ? rule.counts.positive : rule.counts.negative);
   const T inverse = T(1) / pivot;
   for (std::int64_t j = k + 1; j < a.order; ++j) {
@@ -153,12 +157,12 @@ struct pivot_choice {
 
 // The rule of Bunch and Kaufman at column k.
 template <class T>
-pivot_choice choose_bunch_kaufman(diagonal_block<T> a, int sign, std::int64_t k, real_of<T> threshold) {
+pivot_choice choose_bunch_kaufman(diagonal_block<T> a, int sign, std::int64_t k, const pivot_rule<T>& rule) {
   constexpr real_of<T> alpha = 0.6403882032022076;  // (1 + sqrt 17) / 8 gives the least growth
   if (k + 1 == a.order) return {k, 1};
   const std::int64_t p = k + 1 + largest(&a(k + 1, k), a.order - k - 1);
   const real_of<T> own = size_of(on_diagonal(a(k, k), sign)), in_column = size_of(a(p, k));
-  if (!(own < alpha * in_column) || in_column < threshold) return {k, 1};
+  if (!(own < alpha * in_column) || in_column < rule.bounds.at(p, k)) return {k, 1};
   real_of<T> in_row = 0;
   for (std::int64_t j = k; j < p; ++j) in_row = std::max(in_row, size_of(a(p, j)));
   for (std::int64_t i = p + 1; i < a.order; ++i) in_row = std::max(in_row, size_of(a(i, p)));
@@ -206,6 +210,7 @@ std::int64_t factor_diagonal_pivots(diagonal_block<T> a, int sign, const pivot_r
       if (block_steps::size_of(a(i, i)) > block_steps::size_of(a(p, p))) p = i;
     pivots[k] = static_cast<Int>(p + 1);
     block_steps::exchange_symmetric(a, sign, k, p);
+    rule.exchange(k, p, p);
     if (!block_steps::eliminate_single(a, sign, k, rule)) return k + 1;
   }
   return 0;
@@ -216,8 +221,9 @@ std::int64_t factor_diagonal_pivots(diagonal_block<T> a, int sign, const pivot_r
 template <class T, class Int>
 std::int64_t factor_bunch_kaufman(diagonal_block<T> a, int sign, const pivot_rule<T>& rule, Int* pivots) {
   for (std::int64_t k = 0; k < a.order;) {
-    const auto [p, width] = block_steps::choose_bunch_kaufman(a, sign, k, rule.threshold);
+    const auto [p, width] = block_steps::choose_bunch_kaufman(a, sign, k, rule);
     block_steps::exchange_symmetric(a.part(k, a.order - k), sign, width - 1, p - k);
+    rule.exchange(k + width - 1, p, p);
     if (width == 1) {
       pivots[k] = static_cast<Int>(p + 1);
       if (!block_steps::eliminate_single(a, sign, k, rule)) return k + 1;
@@ -244,8 +250,9 @@ std::int64_t factor_lu(diagonal_block<T> a, const pivot_rule<T>& rule, Int* row_
     col_pivots[k] = static_cast<Int>(q + 1);
     for (std::int64_t j = 0; p != k && j < a.order; ++j) std::swap(a(k, j), a(p, j));
     if (q != k) std::swap_ranges(&a(0, k), &a(0, k) + a.order, &a(0, q));
+    rule.exchange(k, p, q);
 
-    if (!rule.accept(a(k, k))) return k + 1;
+    if (!rule.accept(a(k, k), k)) return k + 1;
     const T inverse = T(1) / a(k, k);
     for (std::int64_t i = k + 1; i < a.order; ++i) a(i, k) *= inverse;
     for (std::int64_t j = k + 1; j < a.order; ++j)

@@ -129,7 +129,7 @@ std::int64_t factor_block(const panel_factoring<T, Int>& f) {
   const panel<T, Int>& p = f.target;
   const int sign = f.form.sign();
   const diagonal_block<T> a{p.diagonal, p.height, p.width};
-  const pivot_rule<T> rule{f.threshold, f.counts};
+  const pivot_rule<T> rule{f.bounds, f.counts};
   if (f.form.kind == factor_kind::cholesky) return factor_cholesky(a, sign, f.counts);
   if (f.form.kind == factor_kind::diagonal_pivots) return factor_diagonal_pivots(a, sign, rule, p.row_pivots);
   if (f.form.kind == factor_kind::bunch_kaufman) return factor_bunch_kaufman(a, sign, rule, p.row_pivots);

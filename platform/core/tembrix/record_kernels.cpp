@@ -29,7 +29,7 @@ class range_factorisation {
         updates_(updates_of(record)),
         schur_(schur_supernodes(record)),
         bounds_(panel_bounds::of(panels_.shape())),
-        worker_(bounds_, form_of(record), static_cast<real_of<T>>(record.pivot_threshold)) {
+        worker_(bounds_, form_of(record), {static_cast<real_of<T>>(record.pivot_threshold)}) {
     panels_.hold(of);
   }
 

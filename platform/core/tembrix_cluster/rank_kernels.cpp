@@ -36,7 +36,7 @@ class rank_kernel {
         words_(words),
         storage_(storage_for(what)),
         worker_(panel_bounds::of(storage_.shape()), form_of(record),
-                static_cast<real_of<T>>(record.pivot_threshold)),
+                {static_cast<real_of<T>>(record.pivot_threshold)}),
         steps_{storage_, updates_of(record), worker_, room_of<T>(record), pivotal()} {
     steps_.failure.note(words[kernel_word::status]);
     if (!worker_) steps_.failure.note(factorisation_without_memory);

@@ -24,10 +24,13 @@ void provide(fused_state<T, Int>& state, fused_data what) {
     return;
   }
   if (!kept.matrix_values) kept.matrix_values = needed<T>(given.copy.rows().entries());
-  auto& counts = state.histories[number - 1].counts;
-  if (!counts) counts = needed<ozr::tembrix::pivot_counts>(given.structure.supernode_count);
+  auto& history = state.histories[number - 1];
+  if (!history.counts) history.counts = needed<ozr::tembrix::pivot_counts>(given.structure.supernode_count);
+  given.make_room_for_sizes(kept);
+  if (!history.sizes) history.sizes = needed<std::int16_t>(kept.line_sizes().size(), 0);
   if (!state.worker || !*state.worker)
-    state.worker.emplace(panel_bounds::of(given.structure.shape()), form_of_type(given.chosen.type, 0), 0);
+    state.worker.emplace(panel_bounds::of(given.structure.shape()), form_of_type(given.chosen.type, 0),
+                         pivot_threshold<T>{});
   fail_unless(static_cast<bool>(*state.worker), OZR_TEMBRIX_NO_MEMORY);
 }
 
@@ -147,6 +150,7 @@ class fused_factorisation {
     state_.given.take_values(static_cast<const T*>(call_.a), variant_.form, kept_);
     state_.show_factor(call_.record.current_matrix);
     state_.arguments = state_.given.arguments(kept_, {});
+    history_.sizes_moved = !std::ranges::equal(kept_.line_sizes(), history_.sizes);
   }
 
   // The counts are those of the whole factor, whichever call made a supernode.
@@ -156,24 +160,26 @@ class fused_factorisation {
     kept_.counts = {static_cast<Int>(all.replaced), static_cast<Int>(all.positive),
                     static_cast<Int>(all.negative)};
     kept_.ready = true;
-    history_.threshold = state_.arguments.pivot_threshold;
+    std::ranges::copy(kept_.line_sizes(), history_.sizes.begin());
     state_.show_factor(call_.record.current_matrix);
   }
 
-  // The threshold follows the largest entry of the matrix. So a change can also reach a supernode without a
-  // mark, if that has a replaced pivot or one that would be replaced now.
+  // What a pivot is worth depends on the sizes of rows and columns, which a change can also move in a supernode
+  // without a mark.
   bool is_stale(int64_t s) const {
     if (!call_.low_rank || work_buffer<T, Int>(call_.record, 1).marks()[s - 1] == 1) return true;
-    const real_of<T> threshold = state_.arguments.pivot_threshold;
-    if (threshold == history_.threshold) return false;
-    const panel<T, Int> p = factor_.panel(s);
-    for (int64_t k = 0; k < p.width; ++k) {
-      if (modulus(p.diagonal[k + k * p.height]) < threshold) return true;
-    }
+    if (!history_.sizes_moved) return false;
+    const int64_t first = factor_.first_row(s), last = factor_.first_row(s + 1), n = factor_.order();
+    const auto has_moved = [&](const std::int16_t* now, const std::int16_t* before) {
+      return !std::equal(now + first, now + last, before + first);
+    };
+    if (has_moved(kept_.sizes.data(), history_.sizes.data()) ||
+        has_moved(kept_.sizes.data() + n, history_.sizes.data() + n))
+      return true;
     const ozr::range sources = state_.arguments.sources_of(s);
     const Int* const source = state_.arguments.update_source;
-    return history_.counts[s - 1].replaced > 0 || std::any_of(source + sources.begin, source + sources.end,
-                                                              [&](Int t) { return remade_[t - 1] != 0; });
+    return std::any_of(source + sources.begin, source + sources.end,
+                       [&](Int t) { return remade_[t - 1] != 0; });
   }
 
   // False when a pivot is missing.
@@ -181,7 +187,7 @@ class fused_factorisation {
     const factor_arguments<T, Int>& tables = state_.arguments;
     supernode_worker<T, Int>& worker = *state_.worker;
     const panel<T, Int> target = factor_.panel(s);
-    worker.restart(variant_.form, tables.pivot_threshold);
+    worker.restart(variant_.form, {tables.pivot_threshold, tables.row_sizes, tables.column_sizes});
     worker.begin(target);
     worker.assemble(tables);
     const ozr::range sources = tables.sources_of(s);

@@ -41,7 +41,8 @@ struct fused_state {
 
   // What the last fused factorisation of a number did.
   struct history {
-    real_of<T> threshold = 0;
+    workspace<std::int16_t> sizes;                 // that the kept factor had
+    bool sizes_moved = false;                      // since then
     workspace<ozr::tembrix::pivot_counts> counts;  // of each supernode
   };
 

@@ -12,7 +12,6 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
   given.make_room(kept);
   const workspace<T> by_blocks = given.values_by_blocks(kept);
   const workspace<Int> factored = needed<Int>(given.structure.supernode_count, 0);
-  const real_of<T> threshold_before = kept.threshold;
   Int error = 0;
   factor_arguments<T, Int> arguments = given.arguments(kept, by_blocks);
   arguments.factored = factored.data();
@@ -21,8 +20,7 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
   arguments.schur_size = static_cast<Int>(given.structure.trailing_size);
   arguments.schur_block = schur_block;
   arguments.counts_of_supernode = kept.counts_of_supernode.data();
-  // Another threshold may concern any pivot.
-  if (reached && kept.threshold == threshold_before) {
+  if (reached) {
     if (reached.size() == 0) return;
     arguments.schedule = reached.data();
     arguments.scheduled = reached.size();

@@ -1,6 +1,7 @@
 #include "src/tembrix/door/problem.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numeric>
 
@@ -33,6 +34,57 @@ pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, c
   constexpr int most_exponent = std::numeric_limits<real_of<T>>::max_exponent * 3 / 4;
   const auto match = chosen.unsymmetric() ? match_rows<Int> : match_pairs<Int>;
   return match({n, row_start.data(), col_index.data(), moduli.data()}, most_exponent);
+}
+
+// Of a normal number x > 0: the least k with x < 2^k.
+int exponent_of(double x) {
+  return static_cast<int>(std::bit_cast<std::uint64_t>(x) >> 52) - std::numeric_limits<double>::max_exponent +
+         2;
+}
+
+// Sizes r and c with |M(k, l)| < r(k) c(l), and about that much somewhere in each row and column. So units of
+// measure, which scale rows and columns, don't change what a pivot is worth. Each step halves the distance, and one
+// step will do where all rows and columns are alike.
+//
+// Calls moved(k) for each row and each column k of the factor whose size was another before.
+template <class T, class Int, class Moved>
+void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& kept, const Moved& moved) {
+  if (given.chosen.definite()) return;
+  using exponent = std::int16_t;
+  constexpr exponent most_steps = 12, none = std::numeric_limits<exponent>::min();
+  const auto half = [](int exponent) { return (exponent + 1) >> 1; };
+  const int64_t n = given.order();
+  const std::span<exponent> found = kept.line_sizes();
+  exponent *const size = found.data() + 2 * n, *const largest = size + 2 * n;
+  std::fill_n(size, 2 * n, 0);
+  for (int step = 0; step < most_steps; ++step) {
+    std::fill_n(largest, 2 * n, none);
+    given.matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
+      const double entry =
+          given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
+      if (entry == 0) return;
+      const exponent rest = static_cast<exponent>(exponent_of(entry) - size[i] - size[n + j]);
+      largest[i] = std::max(largest[i], rest);
+      largest[n + j] = std::max(largest[n + j], rest);
+    });
+    // Lines of zeros are as large as the largest.
+    const int top = *std::max_element(largest, largest + 2 * n);
+    int least = top;
+    for (int64_t line = 0; line < 2 * n; ++line) {
+      const int rest = top == none ? 0 : largest[line] == none ? top : largest[line];
+      size[line] = static_cast<exponent>(size[line] + half(rest));
+      least = std::min(least, rest);
+    }
+    if (half(top) == half(least)) break;
+  }
+
+  const Int* const matched_row = given.structure.aids.matched_row.data();
+  for (int64_t k = 0; k < n; ++k) {
+    const int64_t column = given.structure.scalar_row(k);
+    const exponent of_row = size[matched_row ? matched_row[column] : column], of_column = size[n + column];
+    if (std::exchange(found[k], of_row) != of_row) moved(k);
+    if (std::exchange(found[n + k], of_column) != of_column) moved(k);
+  }
 }
 
 }  // namespace
@@ -80,6 +132,8 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
   kept.counts_of_supernode = {};
   if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
   copy.gather(a, kept.matrix_values.data());
+  make_room_for_sizes(kept);
+  find_line_sizes(*this, kept, [](int64_t) {});
 }
 
 template <class T, class Int>
@@ -99,6 +153,7 @@ workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& ke
       reached[structure.column_supernode[std::min(k, structure.iperm[rows.col_index[e]])]] = true;
     }
   }
+  find_line_sizes(*this, kept, [&](int64_t k) { reached[structure.column_supernode[k]] = true; });
   int64_t count = 0;
   for (int64_t s = 1; s <= structure.supernode_count; ++s) {
     count += reached[s];
@@ -110,13 +165,8 @@ workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& ke
 }
 
 template <class T, class Int>
-real_of<T> problem<T, Int>::pivot_threshold(const kept_factor<T, Int>& kept) const {
-  double largest = 0;
-  matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
-    largest =
-        std::max(largest, scaling ? modulus(value) * scaling[order() + i] * scaling[j] : modulus(value));
-  });
-  return threshold_for<T>(largest);
+void problem<T, Int>::make_room_for_sizes(kept_factor<T, Int>& kept) const {
+  if (!kept.sizes) kept.sizes = needed<std::int16_t>(chosen.definite() ? 0 : 6 * order(), 0);
 }
 
 template <class T, class Int>
@@ -194,7 +244,11 @@ factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
   given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
   given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
   given.conjugation_sign = kept.form.sign();
-  if (!chosen.definite()) given.pivot_threshold = kept.threshold = pivot_threshold(kept);
+  if (!chosen.definite()) {
+    given.pivot_threshold = rounding_left<T>;
+    given.row_sizes = kept.line_sizes().data();
+    given.column_sizes = given.row_sizes + order();
+  }
 
   const factor_view<T, Int> factor = view(kept);
   given.lower_values = factor.lower;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "common/tembrix/factor_arguments.h"
 #include "common/tembrix/sweeps.h"
@@ -15,12 +16,9 @@ struct pivot_counts {
   Int replaced = 0, positive = 0, negative = 0;
 };
 
-// Pivots below this are replaced in a matrix whose largest modulus is given.
+// What rounding may leave of a number of size 1.
 template <class T>
-real_of<T> threshold_for(double largest) {
-  constexpr double tiny = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
-  return static_cast<real_of<T>>(tiny * (largest > 0 ? largest : 1));
-}
+inline constexpr real_of<T> rounding_left = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
 
 // What a handle keeps for one factor number.
 template <class T, class Int>
@@ -28,12 +26,15 @@ struct kept_factor {
   bool ready = false;
   factor_form form{};
   pivot_counts<Int> counts;
-  real_of<T> threshold = 0;                                   // below which pivots were replaced
   workspace<ozr::tembrix::pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                                 // for the door's copy of the pattern
   workspace<double> row_sums[2];                              // of |A| and |A'|, once a solve has asked
-  workspace<T> lower, upper;                                  // stay for the next factorisation
-  workspace<Int> pivots;                                      // of the rows, then of the columns
+  workspace<std::int16_t> sizes;  // the line sizes, and room to find them; empty for a definite matrix
+  workspace<T> lower, upper;      // stay for the next factorisation
+  workspace<Int> pivots;          // of the rows, then of the columns
+
+  // Of the factor's rows, then of its columns, as a pivot_threshold has them.
+  std::span<std::int16_t> line_sizes() const { return {sizes.data(), sizes.data() + sizes.size() / 3}; }
 };
 
 template <class T, class Int>
@@ -64,8 +65,7 @@ struct problem {
   // Takes the values for a number that has a factor. Answers the supernodes that the changes reach, as they are
   // scheduled.
   workspace<Int> take_changes(const T* a, kept_factor<T, Int>& kept) const;
-  // Pivots below it are replaced.
-  real_of<T> pivot_threshold(const kept_factor<T, Int>& kept) const;
+  void make_room_for_sizes(kept_factor<T, Int>& kept) const;
   // The values as the entry map counts them; no array where that is how they lie.
   workspace<T> values_by_blocks(const kept_factor<T, Int>& kept) const;
   // Gives the number its arrays in memory, unless it has them. Behind L the fused drivers keep the values.

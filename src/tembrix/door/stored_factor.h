@@ -88,6 +88,8 @@ class stored_factor {
     given.updater_start = updater_start_.data();
     given.ancestor_start = ancestor_start_.data();
     given.pivot_threshold = from.pivot_threshold;
+    given.row_sizes = from.row_sizes;
+    given.column_sizes = from.column_sizes;
     given.factor_size = from.lower_pointer[from.order] - 1;
     given.bad_pivots = from.bad_pivots;
     given.positive_pivots = from.positive_pivots;

@@ -84,7 +84,7 @@ class factorisation {
         op_(fuses_forward() ? operation_of(given, form) : operation::plain),
         store_(given, is_lu()),
         most_(bounds()),
-        worker_(most_, form, given.pivot_threshold),
+        worker_(most_, form, {given.pivot_threshold, given.row_sizes, given.column_sizes}),
         diagonal_(store_.template array<T>(store_array::diagonal), form),
         applied_(needed<Int>(supernodes(), not_assembled)),
         sources_(needed<source>(supernodes())),
@@ -310,7 +310,7 @@ class factorisation {
     progress_.add(p.height * p.width);
   }
 
-  void factor_block(const panel<T, Int>& p) const {
+  void factor_block(const panel<T, Int>& p) {
     if (family_ == ooc_family::lu_partial) {
       // A pivot of zero is left to show in the solution.
       if (lapack::getrf(p.width, p.width, p.diagonal, p.height, wide_pivots_.data()) < 0)
@@ -318,15 +318,15 @@ class factorisation {
       std::copy_n(wide_pivots_.data(), p.width, p.row_pivots);
       return;
     }
-    pivot_counts counts;
-    if (const std::int64_t column = core::factor_block({form_, p, given_.pivot_threshold, counts})) {
+    if (const std::int64_t column = core::factor_block(worker_.factoring())) {
       throw ended{family_ == ooc_family::cholesky ? given_.unpermuted_index[p.first_row + column - 1]
                                                   : factorisation_failed};
     }
-    if (family_ != ooc_family::cholesky) *given_.bad_pivots += static_cast<Int>(counts.replaced);
+    const pivot_counts& counts = worker_.counts();
+    if (family_ != ooc_family::cholesky) *given_.bad_pivots = static_cast<Int>(counts.replaced);
     if (family_ != ooc_family::indefinite) return;
-    *given_.positive_pivots += static_cast<Int>(counts.positive);
-    *given_.negative_pivots += static_cast<Int>(counts.negative);
+    *given_.positive_pivots = static_cast<Int>(counts.positive);
+    *given_.negative_pivots = static_cast<Int>(counts.negative);
   }
 
   void record_diagonal(const panel<T, Int>& p) const {

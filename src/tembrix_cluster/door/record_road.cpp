@@ -147,7 +147,7 @@ class record_road final : public cluster_road<T, Int> {
     for (const T value : kept.values) own_largest = std::max(own_largest, modulus(value));
     for (int rank = 0; rank < ranks.size(); ++rank)
       largest = std::max(largest, ranks.value_of(rank, own_largest));
-    record_.pivot_threshold = threshold_for<T>(largest);
+    record_.pivot_threshold = rounding_left<T> * (largest > 0 ? largest : 1);
     record_.message_level = call.message_level;
     record_.phase = OZR_TEMBRIX_FACTORISE;
     record_.solution = call.x;
