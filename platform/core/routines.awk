@@ -1,6 +1,7 @@
-# Writes the exported functions for a list of routines, whose language blas.routines explains.
+# Writes the exported functions for a list of routines, whose language blas.routines explains, or their declarations.
 #
 #   mawk -v library=lapack -v narrow=1 -f routines.awk lapack.routines > lapack_1.cpp
+#   mawk -v library=lapack -v header=1 -f routines.awk lapack.routines > include/ozr/lapack_core.h
 #
 # library  blas or lapack. LAPACK is compiled Fortran, which expects the length of every letter behind the arguments.
 # narrow   1 for callers with 32-bit integers, which then pass through the adapters of narrow_integers.h.
@@ -29,13 +30,16 @@ function spelt_length(text) {
   return text
 }
 
+# An integer or an array of them, of known length.
+function is_integer(argument) { return argument ~ /^(i|=$|=:)/ }
+
 function define(name, other_prefix, count, arguments, kind,
                 i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call, options) {
   for (i = 1; i <= count; i++) {
-    code = substr(arguments[i], 1, 1)
+    code = is_integer(arguments[i]) ? substr(arguments[i], 1, 1) : arguments[i]
     comma = i > 1 ? ", " : ""
     if (code in option_letters) options = options ", option{a" i ", " option_letters[code] "}"
-    type = !narrow || code !~ /[i=]/ ? "void*" : code == "i" ? "const int32_t*" : "int32_t*"
+    type = !narrow || !is_integer(arguments[i]) ? "void*" : code == "i" ? "const int32_t*" : "int32_t*"
     outer = outer comma type " a" i
     inner = inner comma "void*"
     if (type == "void*") {
@@ -51,7 +55,7 @@ function define(name, other_prefix, count, arguments, kind,
   }
   if (library == "lapack")
     for (i = 1; i <= count; i++)
-      if (arguments[i] == "c") { inner = inner ", size_t"; passed = passed ", 1" }
+      if (arguments[i] ~ /^=?c$/) { inner = inner ", size_t"; passed = passed ", 1" }
 
   if (options != "") arrays = arrays "if (refuses(\"" name "\"" options ")) return; "
 
@@ -74,35 +78,117 @@ function define(name, other_prefix, count, arguments, kind,
 # memory for an array but have no last argument to report that there is none.
 function can_narrow(count, arguments,    i) {
   for (i = 1; i <= count; i++)
-    if (arguments[i] ~ /^[*f]/ || (arguments[i] ~ /:.*#/ && arguments[count] != "=")) return 0
+    if (arguments[i] ~ /^(=?[*]|f)/ || (arguments[i] ~ /:.*#/ && arguments[count] != "=")) return 0
   return 1
 }
 
+# The C type of an argument of the routine `name`. In a macro for several types T, R and I stand for the routine's type,
+# the real one of the same precision, and the integer.
+function c_type(argument, element, real, integer,    kind, type, i) {
+  kind = argument; sub(/^=/, "", kind); sub(/:.*/, "", kind)
+  if (kind == "f") {
+    for (i = substr(argument, 3); i > 0; i--) type = type (type ? ", " : "") "const " element "*"
+    return integer " (*)(" type ")"
+  }
+  if (kind == "e") type = element
+  else if (kind == "r") type = real
+  else if (kind in element_types) type = element_types[kind]
+  else type = kind ~ /^[i*]?$/ ? integer : "char"
+  return (argument ~ /^=/ ? "" : "const ") type "*"
+}
+
+# A declaration whose name has a prefix for the integer's width, in lines that end with `line_end`.
+function declare(name, count, arguments, names, kind, element, real, integer, line_end,
+                 i, line, text, type, next_one, result) {
+  result = kind == "integer" ? integer : kind == "real" ? real : "void"
+  line = (line_end ? "  " : "") "OZR_API " result " ozr_" library "_" name "("
+  if (kind == "complex") line = line element "* result, "
+  for (i = 1; i <= count; i++) {
+    type = c_type(arguments[i], element, real, integer)
+    next_one = sub(/[(][*][)]/, "(*" names[i] ")", type) ? type : type " " names[i]
+    next_one = next_one (i < count ? ", " : ");")
+    if (length(line next_one) > 116) { sub(/ $/, "", line); text = text line line_end "\n"; line = "    " }
+    line = line next_one
+  }
+  return text line
+}
+
+# The declarations of a name and its forms for several types, in both widths where there are two.
+function declare_all(name, both, count, arguments, names, kind,    letters, sets, element, real, end) {
+  end = index(name, "]")
+  if (end) {
+    letters = substr(name, 2, end - 2)
+    sets = letters == "sdcz" ? "ALL" : letters == "sd" ? "REAL" : "COMPLEX"
+    print "#define OZR_ROUTINE(P, T, R, I) \\"
+    print declare("##P##" substr(name, end + 1), count, arguments, names, kind, "T", "R", "I", " \\")
+    print (both ? "OZR_" : "OZR_WIDE_") sets "(OZR_ROUTINE)\n#undef OZR_ROUTINE"
+    return
+  }
+  element = element_types[toupper(substr(name, 1, 1))]
+  real = name ~ /^[sc]/ ? "float" : "double"
+  print declare(name, count, arguments, names, kind, element, real, "int64_t", "")
+  if (both) print declare("lp64_" name, count, arguments, names, kind, element, real, "int32_t", "")
+}
+
 BEGIN {
-  print "// Made by routines.awk from " library ".routines."
-  print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"ozr/types.h\"")
-  print "#include <cstddef>\n"
-  if (narrow) print "using namespace ozr_core;\n"
-  if (library == "blas") print "#include \"common/core/option_letters.h\"\nusing namespace ozr::core;\n"
+  element_types["S"] = "float"; element_types["D"] = "double"
+  element_types["C"] = "ozr_complex8"; element_types["Z"] = "ozr_complex16"
   option_letters["s"] = "sides"; option_letters["u"] = "triangles"; option_letters["d"] = "diagonals"
   option_letters["t"] = "transpositions"; option_letters["y"] = "plain_or_transposed"
   option_letters["h"] = "plain_or_conjugated"
-  print "extern \"C\" {"
+  if (header) {
+    capitals = toupper(library)
+    guard = "OZR_" capitals "_CORE_H"
+    print "/* Every routine of " capitals ", with its arguments in Fortran. Made by routines.awk from " library ".routines."
+    print " *"
+    print " * P is the letter of the element type T: s, d, c or z; R is the real type of the same precision. With lp64_ before"
+    print " * that letter the integers I have 32 bits, else 64. A complex result is stored where the first argument points."
+    print " * ozr/" library ".h describes the routines that use all cores. */"
+    print "/* clang-format off */"
+    print "#ifndef " guard "\n#define " guard "\n\n#include \"types.h\"\n\nOZR_BEGIN_DECLARATIONS\n"
+    print "#define OZR_WIDE_REAL(X) X(s, float, float, int64_t) X(d, double, double, int64_t)"
+    print "#define OZR_WIDE_COMPLEX(X) X(c, ozr_complex8, float, int64_t) X(z, ozr_complex16, double, int64_t)"
+    print "#define OZR_REAL(X) OZR_WIDE_REAL(X) X(lp64_s, float, float, int32_t) X(lp64_d, double, double, int32_t)"
+    print "#define OZR_COMPLEX(X) \\"
+    print "  OZR_WIDE_COMPLEX(X) X(lp64_c, ozr_complex8, float, int32_t) X(lp64_z, ozr_complex16, double, int32_t)"
+    print "#define OZR_WIDE_ALL(X) OZR_WIDE_REAL(X) OZR_WIDE_COMPLEX(X)\n#define OZR_ALL(X) OZR_REAL(X) OZR_COMPLEX(X)\n"
+  } else {
+    print "// Made by routines.awk from " library ".routines."
+    print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"ozr/types.h\"")
+    print "#include <cstddef>\n"
+    if (narrow) print "using namespace ozr_core;\n"
+    if (library == "blas") print "#include \"common/core/option_letters.h\"\nusing namespace ozr::core;\n"
+    print "extern \"C\" {"
+  }
 }
 
 /^[^#]/ {
   open = index($0, "(")
-  end = match($0, /\)[a-z ]*$/)
+  end = match($0, /\)[^()]*$/)
   delete arguments
   count = split(substr($0, open + 1, end - open - 1), arguments, " ")
-  kind = substr($0, end + 1); gsub(/ /, "", kind)
-  if (narrow && !can_narrow(count, arguments)) next
+  arrow = index($0, " -> ")
+  kind = arrow ? substr($0, arrow + 4) : ""
+  split(substr($0, end + 1), argument_names, " ")
+  both = can_narrow(count, arguments)
+  if (narrow && !both) next
   names = split(substr($0, 1, open - 1), name, " ")
   for (n = 1; n <= names; n++) {
     plus = index(name[n], "+")
-    letters = spell(substr(name[n], plus + 1), spelt)
-    for (l = 1; l <= letters; l++) define(spelt[l], substr(name[n], 1, plus - 1), count, arguments, kind)
+    prefix = substr(name[n], 1, plus - 1)
+    plain_name = substr(name[n], plus + 1)
+    if (header) {
+      declare_all(plain_name, both, count, arguments, argument_names, kind)
+      continue
+    }
+    letters = prefix == "own" ? 0 : spell(plain_name, spelt)
+    for (l = 1; l <= letters; l++) define(spelt[l], prefix, count, arguments, kind)
   }
 }
 
-END { print "}" }
+END {
+  if (header)
+    for (n = split("OZR_REAL OZR_COMPLEX OZR_ALL OZR_WIDE_REAL OZR_WIDE_COMPLEX OZR_WIDE_ALL", name, " "); n > 0; n--)
+      print "#undef " name[n]
+  print header ? "\nOZR_END_DECLARATIONS\n\n#endif" : "}"
+}
