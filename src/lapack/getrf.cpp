@@ -149,8 +149,8 @@ class block_lu {
 template <class T>
 std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::int64_t* ipiv,
                    const lu_sizes& sizes) {
-  if (m <= 0 || n <= 0) return 0;
-  if (lda < m) return core::getrf(m, n, a, lda, ipiv);  // reports it
+  if (m < 0 || n < 0 || lda < m) return core::getrf(m, n, a, lda, ipiv);  // reports it
+  if (m == 0 || n == 0) return 0;
   const auto sequential = [&] {
     std::int64_t info = 0;
     return core::getrf_local(m, n, a, lda, ipiv, info, 0) ? info : core::kernel_failed;
