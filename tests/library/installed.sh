@@ -18,17 +18,25 @@ fail() {
 }
 
 diff -r include/ozr "$prefix/include/ozr"
-for library in libozr_threads.so libozr_core.so.1 libwvt.so.12; do
+for library in libozr_threads.so libozr_threads.so.1 libozr_core.so.1 libwvt.so.12; do
   [ -e "$prefix/lib/$library" ] || fail "$library isn't installed"
 done
-for header in include/ozr/*.h; do
-  echo "#include <ozr/${header##*/}>" | "$@" -Wall -Werror $(pkg-config --cflags ozr_threads) -fsyntax-only -xc -
+for language in "c -std=c11" "c++ -std=c++17"; do
+  strict="-Wall -Wextra -pedantic -Werror $(pkg-config --cflags ozr_threads) -x$language"
+  for header in include/ozr/*.h; do
+    echo "#include <ozr/${header##*/}>" | "$@" $strict -fsyntax-only -
+  done
+  # Some routines are declared in two headers, which agree.
+  (cd include && printf '#include <%s>\n' ozr/*.h) | "$@" $strict -fsyntax-only -
+  "$@" $strict -fsyntax-only tests/library/dense.c
 done
+dense=$PWD/tests/library/dense.c
 
 awk '/^```$/ && inside { exit } inside { print } /^```c$/ { inside = 1 }' README.md >"$folder/solve.c"
 awk '/^#include <mpi.h>$/ { inside = 1 } /^```$/ { inside = 0 } inside' README.md >"$folder/spread.c"
 cd "$folder"
-"$@" solve.c $(pkg-config --cflags --libs ozr_threads) -o solve
+own_path=-Wl,-rpath,$(pkg-config --variable=libdir ozr_threads)
+"$@" solve.c $(pkg-config --cflags --libs ozr_threads) "$own_path" -o solve
 printed=$(env -u LD_LIBRARY_PATH LD_DEBUG=libs LD_DEBUG_OUTPUT=searched ./solve)
 [ "$printed" = "1 2" ] || fail "The program printed '$printed'."
 grep -q "calling init: $prefix/.*libozr_core" searched.* || fail "The installed core wasn't loaded."
@@ -36,11 +44,25 @@ if grep -F "$build" searched.* || readelf -d "$prefix"/lib/*.so | grep -F "$buil
   fail "The installed copy looks into the build folder."
 fi
 
+cat >CMakeLists.txt <<TEXT
+cmake_minimum_required(VERSION 3.25)
+project(newcomer C)
+find_package(ozr_threads 1 REQUIRED)
+add_executable(dense $dense)
+target_link_libraries(dense ozr_threads::ozr_threads)
+TEXT
+compiler=$1
+shift
+"$cmake" -G Ninja -B dense -DCMAKE_PREFIX_PATH="$prefix" -DCMAKE_C_COMPILER="$compiler" -DCMAKE_C_FLAGS="$*" >/dev/null
+"$cmake" --build dense >/dev/null
+printed=$(env -u LD_LIBRARY_PATH dense/dense | xargs)
+[ "$printed" = "1 2 0.3 0.4 1 3 4 3 1 2" ] || fail "The program built by CMake printed '$printed'."
+
 # MPICH is the program's to bring.
 if readelf -d "$prefix"/lib/*.so* | grep -i 'NEEDED.*mpi'; then
   fail "The installed copy needs a message-passing library."
 fi
-[ $# -eq 1 ] || exit 0  # MPICH isn't built for sanitizers
-"$@" spread.c $(pkg-config --cflags --libs ozr_threads) $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
+[ $# -eq 0 ] || exit 0  # MPICH isn't built for sanitizers
+"$compiler" spread.c $(pkg-config --cflags --libs ozr_threads) "$own_path" $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
 printed=$(mpiexec.mpich -n 3 ./spread | sort | xargs)
 [ "$printed" = "x1 = 1 x2 = 2 x3 = 3" ] || fail "The ranks printed '$printed'."

@@ -16,7 +16,6 @@
 // Vectors that the oldest processors don't have may not cross a call: all that takes them is inlined into a
 // function for processors that do.
 #define OZR_INLINE [[gnu::always_inline]] inline
-#pragma GCC diagnostic ignored "-Wpsabi"
 
 namespace ozr_core::compact {
 

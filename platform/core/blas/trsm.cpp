@@ -10,10 +10,6 @@
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
 
-// Wide vectors never cross a call: all that takes them is inlined into a function for processors that have
-// them.
-#pragma GCC diagnostic ignored "-Wpsabi"
-
 namespace ozr_core {
 namespace {
 
