@@ -72,14 +72,21 @@ std::int64_t group_of(const solve_schedule<I>& schedule, std::int64_t row) {
   return std::upper_bound(start, start + schedule.group_count, row) - start - 1;
 }
 
+template <class I>
+std::int64_t entries_of(const triangle_pattern<I>& side, std::int64_t rows) {
+  std::int64_t entries = 0;
+  for (std::int64_t row = 0; row < rows; ++row) entries += side.end(row) - side.begin(row);
+  return entries;
+}
+
 // Takes out the rows that are much longer than the average.
 template <class T, class I>
 status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side,
                   packed_side<I>& packed) {
   constexpr std::int64_t least_length = 256, times_average = 16;
   const std::int64_t rows = schedule.rows(), groups = schedule.group_count;
-  std::int64_t entries = 0, count = 0;
-  for (std::int64_t row = 0; row < rows; ++row) entries += side.end(row) - side.begin(row);
+  const std::int64_t entries = entries_of(side, rows);
+  std::int64_t count = 0;
   const std::int64_t longest = least_length + times_average * entries / rows;
   const auto is_long = [&](std::int64_t row) { return side.end(row) - side.begin(row) > longest; };
   for (std::int64_t row = 0; row < rows; ++row) count += is_long(row);
@@ -295,6 +302,18 @@ status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_row
   return pack_side(schedule, lower, renumbered, packed);
 }
 
+template <class I>
+double padding_of(const solve_schedule<I>& schedule, bool lower, const triangle_pattern<I>& side) {
+  const std::int64_t count = schedule.group_first_slice[schedule.group_count];
+  const std::int64_t held =
+      (lower ? schedule.lower : schedule.upper).slices[count].first_slot * packed_height;
+  return static_cast<double>(held) /
+         static_cast<double>(std::max<std::int64_t>(entries_of(side, schedule.rows()), 1));
+}
+
+#define OZR_INSTANTIATE_PADDING(w, I) \
+  template double padding_of(const solve_schedule<I>&, bool, const triangle_pattern<I>&);
+OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE_PADDING)
 #define OZR_INSTANTIATE(p, T, w, I) \
   template status ensure_slices(solve_schedule<I>&, bool, const triangle_rows<T, I>&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)

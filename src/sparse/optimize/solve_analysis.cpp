@@ -163,7 +163,8 @@ void run_step(const schedule_use<I>& use, const group_update<T, I>& down, bool w
               std::int64_t entries) {
   using update = group_update<T, I>;
   T* const x = down.out;
-  if (use && down.rule == row_rule::relax && down.schedule->upper.apart.count > 0) {
+  const bool is_shared = use && down.schedule->threads > 1 && thread_budget() > 1;
+  if (is_shared && down.rule == row_rule::relax && down.schedule->upper.apart.count > 0) {
     const update sums = {.schedule = down.schedule, .rule = row_rule::sum_upper, .in = nullptr, .out = x};
     for_row_ranges(down.schedule->group_count, entries,
                    [&](std::int64_t begin, std::int64_t end) { core::run(sums, begin, end); });
@@ -278,12 +279,16 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
     if (made->task_count > 1) schedule = made.release();
   }
   const bool lower = solves_lower(plan);
-  if (schedule &&
-      ensure_slices(*schedule, lower, side_of<T>(solved_storage(matrix, plan), lower)) != status::success)
+  bool is_faster = false;
+  if (schedule) {
+    const triangle_rows<T, I> side = side_of<T>(solved_storage(matrix, plan), lower);
+    if (ensure_slices(*schedule, lower, side) != status::success) return status::failed;
+    constexpr double most_padding = 1.6;  // that one thread should read in place of the rows
+    is_faster = schedule->threads > 1 || padding_of(*schedule, lower, side) <= most_padding;
+  }
+  if (is_faster && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
     return status::failed;
-  if (schedule && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
-    return status::failed;
-  set_function(plan, schedule ? solve_along_schedule<T, I> : substitute<T, I>);
+  set_function(plan, is_faster ? solve_along_schedule<T, I> : substitute<T, I>);
   return status::success;
 }
 
