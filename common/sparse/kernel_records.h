@@ -115,7 +115,8 @@ struct substitution {
   triangle_rows<T, I> triangle;
   bool lower;
   bool unit;
-  triangle_pattern<I> diagonal;  // the entries that a row has there, among the same values; one at least
+  // The entries on the diagonal lie between the triangle and this position of each row. Null: there is one.
+  const I* diagonal_edge;
   T alpha;
   const T* x;
   T* y;

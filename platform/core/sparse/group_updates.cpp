@@ -49,13 +49,22 @@ T sum_of_long_row(const solve_schedule<I>& schedule, const long_rows<I>& apart, 
   const T* const sums = static_cast<const T*>(apart.sums);
   T sum{};
   for (int64_t group = 0; group < schedule.group_count; ++group) {
-    sum += x ? sum_for_long_row(apart, group, k, x) : sums[group * apart.count + k];
+    const int64_t place = group * apart.count + k;
+    if (apart.start[place] == apart.start[place + 1]) continue;  // the row doesn't wait for that group
+    sum += x ? sum_for_long_row(apart, group, k, x) : sums[place];
   }
   return sum;
 }
 
+// Out of the way of the loops over slices, which the compiler keeps in registers.
 template <class T, class I>
-void keep_sums(const long_rows<I>& apart, int64_t group, const T* x) {
+[[gnu::noinline]] void add_long_rows(const solve_schedule<I>& schedule, const packed_side<I>& side,
+                                     int64_t first_row, int64_t rows, const T* x, T* sums) {
+  for (int64_t i = 0; i < rows; ++i) sums[i] += sum_of_long_row(schedule, side.apart, first_row + i, x);
+}
+
+template <class T, class I>
+[[gnu::noinline]] void keep_sums(const long_rows<I>& apart, int64_t group, const T* x) {
   T* const sums = static_cast<T*>(apart.sums) + group * apart.count;
   for (int64_t k = 0; k < apart.count; ++k) sums[k] = sum_for_long_row(apart, group, k, x);
 }
@@ -150,24 +159,20 @@ void update_slice(const group_update<T, I>& u, int64_t number, int64_t first_row
   constexpr bool keeps_rest = Rule == row_rule::relax || Rule == row_rule::relax_from_zero;
   const packed_side<I>& side = down ? u.schedule->lower : u.schedule->upper;
   const slice_view<T, I> own(side, number);
-  const T* const x = has_sums ? nullptr : u.out;
-  const auto add_long_rows = [&](const packed_side<I>& from, T* sums) {
-    for (int64_t lane = 0; lane < rows; ++lane)
-      sums[lane] += sum_of_long_row(*u.schedule, from.apart, first_row + lane, x);
-  };
   prefetch_to_write(u.out + first_row + (down ? rows_ahead : -rows_ahead));
   if constexpr (keeps_rest) prefetch_to_write(u.rest + first_row + rows_ahead);
   T rest[packed_height], above[packed_height] = {};
   lane_sums<T> outer;
   own.add_outer(u.out, down ? 1 : -1, outer);
   outer.copy_to(rest);
-  if (own.has_long_row()) add_long_rows(side, rest);
+  const T* const x = has_sums ? nullptr : u.out;
+  if (own.has_long_row()) add_long_rows(*u.schedule, side, first_row, rows, x, rest);
   if constexpr (Rule == row_rule::relax) {
     lane_sums<T> upper;
     const slice_view<T, I> other(u.schedule->upper, number);
     other.add_all(u.out, first_row, rows, 1, upper);
     upper.copy_to(above);
-    if (other.has_long_row()) add_long_rows(u.schedule->upper, above);
+    if (other.has_long_row()) add_long_rows(*u.schedule, u.schedule->upper, first_row, rows, x, above);
   }
   static constexpr T ones[packed_height] = {1, 1, 1, 1, 1, 1, 1, 1};
   const T* const scale = u.inverse ? u.inverse + first_row : ones;
@@ -232,14 +237,12 @@ template <class T, class I>
   for (int64_t row = schedule.group_row_start[group]; row < end; row += packed_height, ++number) {
     const int64_t rows = std::min(packed_height, end - row);
     lane_sums<T> lower;
-    slice_view<T, I>(schedule.lower, number).add_all(u.in, row, rows, -1, lower);
+    const slice_view<T, I> own(schedule.lower, number);
+    own.add_all(u.in, row, rows, -1, lower);
     T sums[packed_height];
     lower.copy_to(sums);
-    const bool has_long_row = slice_view<T, I>(schedule.lower, number).has_long_row();
-    for (int64_t i = 0; i < rows; ++i) {
-      u.out[row + i] += sums[i];
-      if (has_long_row) u.out[row + i] += sum_of_long_row(schedule, schedule.lower.apart, row + i, u.in);
-    }
+    if (own.has_long_row()) add_long_rows(schedule, schedule.lower, row, rows, u.in, sums);
+    for (int64_t i = 0; i < rows; ++i) u.out[row + i] += sums[i];
   }
 }
 

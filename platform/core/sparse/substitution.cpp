@@ -12,9 +12,10 @@ using ozr::sparse::substitution;
 
 template <class T, class I>
 T diagonal_element(const substitution<T, I>& s, int64_t row) {
-  int64_t p = s.diagonal.begin(row);
-  T element = s.triangle.values[p];
-  while (++p < s.diagonal.end(row)) element += s.triangle.values[p];
+  int64_t first = s.lower ? s.triangle.end(row) : s.triangle.begin(row) - 1, last = first + 1;
+  if (s.diagonal_edge) (s.lower ? last : first) = s.diagonal_edge[row];
+  T element = s.triangle.values[first];
+  while (++first < last) element += s.triangle.values[first];
   return element;
 }
 

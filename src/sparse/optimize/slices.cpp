@@ -97,8 +97,6 @@ status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_
   apart.rows = storage_array<I>(count + count * groups + 1).release_to_owner();
   apart.sums = storage_array<T>(count * groups).release_to_owner();
   if (!apart.rows || !apart.sums) return status::no_memory;
-  // Those of later groups are added, too, before any sweep has come there.
-  std::fill_n(static_cast<T*>(apart.sums), count * groups, T(0));
   for (std::int64_t row = 0; row < rows; ++row) {
     if (is_long(row)) apart.rows[apart.count++] = static_cast<I>(row);
   }

@@ -52,19 +52,6 @@ triangle_rows<T, I> side_of(const storage<I>& from, bool lower) {
   return {{start, is_complete, rows.row_end, -rows.base, rows.col_index, rows.base}, values};
 }
 
-// What lies between the two triangles.
-template <class I>
-triangle_pattern<I> diagonal_of(const storage<I>& from) {
-  const diagonal_record<I>& diagonal = *from.diagonal;
-  const bool is_complete = !diagonal.lower_end;
-  return {diagonal.diag_pos,
-          0,
-          is_complete ? diagonal.diag_pos : diagonal.upper_start,
-          is_complete,
-          from.col_index,
-          from.index_base};
-}
-
 // Whether op(A) is a lower triangle.
 template <class I>
 bool solves_lower(const plan_node<I>& plan) {
@@ -83,9 +70,10 @@ status substitute(const handle<I>& matrix, const plan_node<I>& plan, const descr
                   const right_hand_sides<T>& sides) {
   const storage<I>& from = solved_storage(matrix, plan);
   const bool lower = solves_lower(plan), unit = how.diagonal == diagonal_kind::unit;
-  core::run(substitution<T, I>{side_of<T>(from, lower), lower, unit, diagonal_of(from), sides.alpha, sides.x,
-                               sides.y},
-            0, matrix.rows);
+  // Completed triangles have neither position, and a single entry on the diagonal.
+  const I* const edge = lower ? from.diagonal->upper_start : from.diagonal->lower_end;
+  core::run(substitution<T, I>{side_of<T>(from, lower), lower, unit, edge, sides.alpha, sides.x, sides.y}, 0,
+            matrix.rows);
   return status::success;
 }
 
@@ -266,12 +254,11 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (analysed != status::success) return analysed;
   if (plan.op != operation::plain && ensure_triangle(matrix, fill) != status::success) return status::failed;
 
-  // Less is solved before another thread has begun. Each row waits for others, and costs as much as 8 entries.
-  constexpr std::int64_t worth_a_thread = 16 * least_shared_entries;
-  constexpr int worth_a_schedule = 4;
+  // A single thread only gains from the slices.
+  const bool has_threads = thread_budget() > 1;
+  const int worth_a_schedule = has_threads ? 4 : 64;
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
-  if (!schedule && matrix.memory == memory_hint::copies && thread_budget() > 1 &&
-      matrix.storage->nnz + 8 * std::int64_t{matrix.rows} >= worth_a_thread &&
+  if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies &&
       plan.expected_calls >= worth_a_schedule) {
     record_owner<solve_schedule<I>> made;
     if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
@@ -284,7 +271,7 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
     const triangle_rows<T, I> side = side_of<T>(solved_storage(matrix, plan), lower);
     if (ensure_slices(*schedule, lower, side) != status::success) return status::failed;
     constexpr double most_padding = 1.6;  // that one thread should read in place of the rows
-    is_faster = schedule->threads > 1 || padding_of(*schedule, lower, side) <= most_padding;
+    is_faster = (has_threads && schedule->threads > 1) || padding_of(*schedule, lower, side) <= most_padding;
   }
   if (is_faster && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
     return status::failed;
