@@ -153,7 +153,9 @@ std::optional<estimated_interval> enclose(linear_operator<T>& op, spectrum_end e
   const double outer_end = near;
   std::int64_t count = op.order;
   const std::int64_t most = wanted + wanted / 8;
-  while (count > most && std::abs(far - near) > 1e-12 * std::max(std::abs(far), std::abs(near))) {
+  // Any closer to a multiple value there would be no factor.
+  constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
+  while (count > most && std::abs(far - near) > closest * std::max(std::abs(far), std::abs(near))) {
     const double middle = middle_of(near, far);
     const std::optional<std::int64_t> held = count_to(middle);
     if (!held) return {};
