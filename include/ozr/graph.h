@@ -60,9 +60,9 @@ enum ozr_graph_semiring {
 /* Joins the product with what the output holds. */
 enum ozr_graph_accumulator { OZR_GRAPH_REPLACE = 0, OZR_GRAPH_ADD = 1, OZR_GRAPH_MIN = 3 };
 
-/* A product in two calls: the first one finds the size of the result, the caller attaches arrays to the
- * output, the second one fills them. Once a dense mask has taken entries out, they serve no other second
- * call. */
+/* A product in two calls: the caller attaches row pointers to the output, the first call fills them, the caller
+ * attaches the arrays for the entries, and the second call fills those. Once a dense mask has taken entries out,
+ * they serve no other second call. */
 enum ozr_graph_request { OZR_GRAPH_WHOLE = 0, OZR_GRAPH_FIRST_PHASE = 1, OZR_GRAPH_SECOND_PHASE = 2 };
 
 enum ozr_graph_method { OZR_GRAPH_AUTOMATIC = 0, OZR_GRAPH_MASKED_DOT = 1, OZR_GRAPH_GUSTAVSON = 2 };

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "ozr/types.h"
+#include "ozr/trans.h"
 #include "platform/core/services.h"
 
 namespace {

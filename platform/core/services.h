@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "ozr/service.h"
+#include "ozr/settings.h"
 
 extern "C" {
 
@@ -45,13 +46,7 @@ OZR_API double ozr_serv_get_cpu_frequency();      // GHz, now
 OZR_API double ozr_serv_get_max_cpu_frequency();  // GHz
 OZR_API double ozr_serv_get_clocks_frequency();   // GHz, of get_cpu_clocks
 
-// Reproducibility: 1 gives the branch code, -1 the whole mode word. Its bit 0x10000 asks for strict order.
-OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
 OZR_API int32_t ozr_serv_cbwr_get_nolock(int32_t what);
-// The branch code that "automatic" stands for on this processor.
-OZR_API int32_t ozr_serv_cbwr_get_auto_branch();
-// Takes 1 (off) or 2 (automatic), with or without the strict bit. Anything else changes nothing and gives -1.
-OZR_API int32_t ozr_serv_cbwr_set(int32_t mode);
 
 // Seconds from a fixed point in the past.
 OZR_API double ozr_serv_dsecnd();
@@ -59,12 +54,9 @@ OZR_API double ozr_serv_dsecnd();
 OZR_API int32_t ozr_serv_getenv(const char* name, char* value, int32_t room);
 [[noreturn]] OZR_API void ozr_serv_exit(int32_t code);
 
-OZR_API void ozr_serv_get_version_string(char* text, int32_t room);
 OZR_API void ozr_serv_get_version_string_c(char* text, int32_t room);
 // 0 when the core keeps some freed memory for the next request, which it does.
 OZR_API int32_t ozr_serv_get_fast_mm_status();
-// Gives kept memory back to the system.
-OZR_API void ozr_serv_free_buffers();
 OZR_API void ozr_serv_thread_free_buffers();
 // Bytes that are kept, and the number of their blocks.
 OZR_API int64_t ozr_serv_mem_stat(int32_t* blocks);
@@ -86,19 +78,13 @@ OZR_API const char* ozr_serv_get_msg(int32_t message);
 // Prints one to the warning channel, with the first of `count` texts behind it.
 OZR_API void ozr_serv_print(int32_t kind, int32_t message, int32_t count, ...);
 
-// Reports an invalid argument of a routine: its name (not closed by 0) and the argument's position.
-typedef void (*ozr_xerbla_handler)(const char* routine, const int64_t* position, int64_t length);
+// Reports an invalid argument of a routine.
 OZR_API void ozr_serv_xerbla(const char* routine, const int64_t* position, int64_t length);
-// Null brings back the message on the warning channel. Returns the handler that was there.
-OZR_API ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler);
 
 // Long phases report here and stop when the answer isn't 0. Without a caller's function the answer is 0.
 // Callers pass addresses of 32- or 64-bit words; their low half is what counts.
-typedef int32_t (*ozr_progress_handler)(const int32_t* thread, const int32_t* per_cent, const char* stage,
-                                        int64_t length);
 OZR_API int32_t ozr_serv_progress(const int32_t* thread, const int32_t* per_cent, const char* stage,
                                   int64_t length);
-OZR_API ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handler handler);
 
 // Whether two letters are the same but for their case. The lengths of the texts are ignored.
 OZR_API int32_t ozr_serv_lsame(const char* left, const char* right, int64_t, int64_t);
