@@ -121,7 +121,8 @@ TEST(Mapped, ReportsProgressAndStopsWhenAsked) {
   EXPECT_EQ(run(100, 0, 1), outcome(0, 0));
   ASSERT_EQ(heard.size(), 10u);
   EXPECT_TRUE(std::ranges::is_sorted(heard) && heard.back() == 100);
-  EXPECT_EQ(run(100, 1, 1), outcome(0, 12));
+  const auto tens = std::ranges::count_if(heard, [](auto per_cent) { return per_cent % 10 == 0; });
+  EXPECT_EQ(run(100, 1, 1), outcome(0, 2 + tens));
   EXPECT_EQ(run(100, 1, 1000), outcome(0, 2)) << "only a growing percentage is printed";
   EXPECT_EQ(run(100, 0, 0), outcome(0, 0)) << "no work to divide by";
   EXPECT_EQ(run(0, 0, 1), outcome(-13, 0));

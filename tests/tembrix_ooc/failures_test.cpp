@@ -191,7 +191,8 @@ TEST_F(OutOfCoreFailures, ProgressIsToldAndStopsHeeded) {
       EXPECT_EQ(error, !heeded ? 0 : outer ? -1 : -13) << stop_at;
       EXPECT_EQ(heard, std::vector(told.begin(), heeded ? told.begin() + stop_at : told.end()));
       EXPECT_EQ(p.read_back(), std::min(std::ssize(heard) - 1, supernodes));
-      const std::size_t lines = 1 + std::set(told.begin() + 1, told.end()).size();
+      const std::set grown(told.begin() + 1, told.end());
+      const auto lines = 1 + std::ranges::count_if(grown, [](int per_cent) { return per_cent % 10 == 0; });
       EXPECT_EQ(std::ranges::count(output.text(), '\n'), stop_at == 0 ? lines : 0);
     }
 

@@ -143,7 +143,7 @@ int write_store(const void* store, const void* from, std::int64_t first, std::in
 
 void print_per_cent(std::int32_t mode, std::int32_t per_cent) {
   if (mode < 0) return void(ozr_serv_printf_s("Progress of the factorisation:\n"));
-  ozr_serv_printf_s("%3d %%\n", per_cent);
+  if (per_cent % 10 == 0) ozr_serv_printf_s("%3d %%\n", per_cent);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
+#include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/out_of_core_road.h"
@@ -22,7 +23,8 @@ struct solver : handle_owner {
   virtual void check(const door_call<Int>& call) const = 0;
   // These answer 0 or that the result is not accurate, and throw all other errors.
   virtual int factorise(const door_call<Int>& call) = 0;
-  virtual int solve(const door_call<Int>& call) = 0;
+  virtual int solve(const door_call<Int>& call, double& backward_error) = 0;
+  virtual matrix_figures figures() const = 0;
 };
 
 // The leaves of the fused drivers' subtree map. They gain nothing from more than one.
@@ -84,7 +86,7 @@ class solver_of final : public solver<Int> {
     return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
 
-  int solve(const door_call<Int>& call) override {
+  int solve(const door_call<Int>& call, double& backward_error) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const solve_request<T> request = request_of(call);
     call.control[control::refinement_steps] = 0;
@@ -92,9 +94,14 @@ class solver_of final : public solver<Int> {
     const int64_t values = product_of(problem_.order(), request.columns);
 
     solve_once(kept, request);
-    const int error = request.is_whole() ? refined(call, request) : unmeasured(kept.counts.replaced);
+    const int error =
+        request.is_whole() ? refined(call, request, backward_error) : unmeasured(kept.counts.replaced);
     if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
     return error;
+  }
+
+  matrix_figures figures() const override {
+    return {problem_.copy.given_entries(), problem_.structure.shape(), problem_.chosen.unsymmetric()};
   }
 
   int64_t factor_bytes() const override {
@@ -123,7 +130,7 @@ class solver_of final : public solver<Int> {
     out_of_core_ ? out_of_core_->solve(kept, request) : solve_in_core(problem_, kept, request);
   }
 
-  int refined(const door_call<Int>& call, const solve_request<T>& request) {
+  int refined(const door_call<Int>& call, const solve_request<T>& request, double& backward_error) {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const ozr::operation op = matrix_operation(request.op);
     const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
@@ -132,7 +139,8 @@ class solver_of final : public solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), problem_.row_sums(kept, op), request, call.control, residual, correction);
+    return refine(problem_.order(), problem_.row_sums(kept, op), request, call.control, residual, correction,
+                  &backward_error);
   }
 
   problem<T, Int> problem_;
@@ -162,14 +170,26 @@ int run(void* slots, const door_call<Int>& call) {
     return OZR_TEMBRIX_SUCCESS;
   }
   const phase_steps runs = call.steps();
+  call_report report(call.message_level == 1);
   if (runs.analyse) analyse(handle, call);
-  if (!runs.factorise && !runs.solve) return OZR_TEMBRIX_SUCCESS;
-
   solver<Int>* const held = owner_of<solver<Int>>(handle);
-  fail_unless(held != nullptr, OZR_TEMBRIX_WRONG_CALL);
-  held->check(call);
-  const int error = runs.factorise ? held->factorise(call) : OZR_TEMBRIX_SUCCESS;
-  return runs.solve ? held->solve(call) : error;
+  if (runs.analyse && report) report.analysed(held->figures());
+
+  int error = OZR_TEMBRIX_SUCCESS;
+  if (runs.factorise || runs.solve) {
+    fail_unless(held != nullptr, OZR_TEMBRIX_WRONG_CALL);
+    held->check(call);
+  }
+  if (runs.factorise) {
+    error = held->factorise(call);
+    report.factorised(call.control[control::bad_pivots]);
+  }
+  if (runs.solve) {
+    error = held->solve(call, report.backward_error);
+    report.solved();
+  }
+  report.finished();
+  return error;
 }
 
 }  // namespace

@@ -46,6 +46,7 @@ double backward_error(int64_t n, const double* row_sums, const T* b, const T* x,
 struct measured {
   bool accurate;
   int steps;
+  double error;  // the largest of all columns
 };
 
 // Measures the columns of x and refines those that need it, while their errors halve. Each keeps its best.
@@ -62,11 +63,12 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, co
   const workspace<T> r = needed<T>(n * columns);
   const workspace<open_column> open = needed<open_column>(columns);
   int64_t count = 0;
-  measured result{true, 0};
+  measured result{true, 0, 0};
   const auto judge = [&](int64_t column, double error, bool promising, const T* rest) {
-    if (error <= accurate_enough<T>) return;
-    if (!promising) {
-      result.accurate = false;
+    const bool accurate = error <= accurate_enough<T>;
+    if (accurate || !promising) {
+      result.accurate &= accurate;
+      result.error = std::max(result.error, error);
       return;
     }
     if (rest != &r[count * n]) std::copy_n(rest, n, &r[count * n]);
@@ -91,7 +93,7 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, co
       residual(1, b + j * n, trial, &r[k * n]);
       const double error = backward_error(n, row_sums, b + j * n, trial, &r[k * n]);
       if (error < before) std::copy_n(trial, n, x + j * n);
-      judge(j, error, error <= before / 2 && result.steps < most_mending_steps, &r[k * n]);
+      judge(j, std::min(error, before), error <= before / 2 && result.steps < most_mending_steps, &r[k * n]);
     }
   }
   return result;

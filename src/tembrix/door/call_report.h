@@ -1,0 +1,50 @@
+// What the front doors print at message level 1: the figures of each phase when it ends.
+#pragma once
+
+#include <cstdint>
+
+#include "common/tembrix/factor_view.h"
+
+namespace ozr::tembrix::door {
+
+struct matrix_figures {
+  int64_t unknowns = 0, entries = 0, supernodes = 0, factor_entries = 0;
+  double operations = 0;  // a product and its sum are two
+
+  template <class Int>
+  matrix_figures(int64_t entries_given, const factor_shape<Int>& factor, bool unsymmetric)
+      : unknowns(factor.order()), entries(entries_given), supernodes(factor.supernodes) {
+    const int triangles = unsymmetric ? 2 : 1;  // which share the diagonal
+    for (int64_t s = 1; s <= supernodes; ++s) {
+      const int64_t width = factor.first_row(s + 1) - factor.first_row(s);
+      if (width == 0) continue;
+      const int64_t below = (factor.lower_offset(s + 1) - factor.lower_offset(s)) / width - width;
+      const double w = static_cast<double>(width), b = static_cast<double>(below);
+      factor_entries += triangles * width * (width - 1) / 2 + width + triangles * width * below;
+      operations += triangles * w * (w * w / 3 + w * b + b * b);
+    }
+  }
+};
+
+class call_report {
+ public:
+  explicit call_report(bool prints);
+  explicit operator bool() const { return prints_; }
+
+  // The end of a phase; the next begins.
+  void analysed(const matrix_figures& found);
+  void factorised(int64_t replaced_pivots);
+  void solved();
+  // The end of the call.
+  void finished() const;
+
+  double backward_error = -1;  // of the solution; negative where it wasn't measured
+
+ private:
+  double lap();
+
+  bool prints_;
+  double start_, phase_start_;
+};
+
+}  // namespace ozr::tembrix::door
