@@ -95,19 +95,17 @@ void check_dots(auto* dotu, auto* dotc) {
   });
 }
 
-// OpenBLAS has letters of its own for the forms that its other routines use: R conjugates A, O x, and S both.
 template <class T>
 void check_gemv(auto* gemv) {
   for_each_shape([&](int64_t m, int64_t incx, int64_t incy, fence side) {
-    for (const char form : {'N', 'R', 'O', 'S', 'T'})
+    for (const char form : {'N', 'T', 'C'})
       for (const int64_t n : {1, 7}) {
         const operands<T> o(n, incx, m, incy, m * n, side);
         const std::vector<T> expected = o.y_plus([&](int64_t i, int64_t j) {
-          const T a = o.a.data()[form == 'T' ? j + i * n : i + j * m], x = o.x_at(j);
-          return (form == 'R' || form == 'S' ? conjugate(a) : a) *
-                 (form == 'O' || form == 'S' ? conjugate(x) : x);
+          const T a = o.a.data()[form == 'N' ? i + j * m : j + i * n];
+          return (form == 'C' ? conjugate(a) : a) * o.x_at(j);
         });
-        const int64_t rows = form == 'T' ? n : m;
+        const int64_t rows = form == 'N' ? m : n;
         call(gemv, form, rows, m + n - rows, o.alpha, o.a.data(), rows, o.x.data(), incx, T(1), o.y.data(),
              incy);
         EXPECT_EQ(o.y.values(), expected) << form;
