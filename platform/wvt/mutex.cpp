@@ -1,7 +1,7 @@
 // The slow sides of the mutex: somebody else has it, or waits for it.
 #include <immintrin.h>
 
-#include "platform/wvt/futex.h"
+#include "platform/os/futex.h"
 #include "platform/wvt/wvt.h"
 
 void wvt_mutex_wait(std::atomic<std::uint32_t>& state) noexcept {
@@ -15,7 +15,7 @@ void wvt_mutex_wait(std::atomic<std::uint32_t>& state) noexcept {
   }
   // Others may sleep as well, and whoever unlocks must know.
   while (state.exchange(wvt::mutex::contended, std::memory_order_acquire) != wvt::mutex::free)
-    wvt::futex_wait(state, wvt::mutex::contended);
+    ozr::os::futex_wait(state, wvt::mutex::contended);
 }
 
-void wvt_mutex_wake(std::atomic<std::uint32_t>& state) noexcept { wvt::futex_wake(state); }
+void wvt_mutex_wake(std::atomic<std::uint32_t>& state) noexcept { ozr::os::futex_wake(state); }

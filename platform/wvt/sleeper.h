@@ -1,7 +1,7 @@
 // A place where one thread sleeps until another wakes it. Waking costs a load while nobody sleeps there.
 #pragma once
 
-#include "platform/wvt/futex.h"
+#include "platform/os/futex.h"
 
 namespace wvt {
 
@@ -16,13 +16,13 @@ class sleeper {
       asleep_.store(0);
       return;
     }
-    while (asleep_.load()) futex_wait(asleep_, 1);
+    while (asleep_.load()) ozr::os::futex_wait(asleep_, 1);
   }
 
   // Answers whether somebody slept and this call was the one to wake him.
   bool wake() noexcept {
     if (!asleep() || !asleep_.exchange(0)) return false;
-    futex_wake(asleep_);
+    ozr::os::futex_wake(asleep_);
     return true;
   }
 

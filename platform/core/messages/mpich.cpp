@@ -1,12 +1,21 @@
 // Ranks that are processes under MPICH. The core doesn't link that library: a program that has a handle of it
 // has loaded it, and the functions are looked up there.
+//
+// MPICH waits busily, and so takes the cores that other ranks or rank 0's threads need. Hence only calls that
+// don't wait are used, and a rank that waits here gives its core away.
 #define MPICH_SKIP_MPICXX
 #include <dlfcn.h>
+#include <link.h>
 #include <mpi.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
+#include <string>
+#include <thread>
+#include <vector>
 
 #include "platform/core/messages/transport.h"
 #include "platform/os/forks.h"
@@ -40,6 +49,29 @@ MPI_Datatype datatype(message_type type) {
   }
 }
 
+// What a rank does between two looks for a message: at first nothing, then it lets others run, and in the end it
+// sleeps for a small part of the time that it has waited.
+class patience {
+ public:
+  void pause() {
+    using namespace std::chrono_literals;
+    if (++looks_ < busy_looks) return;
+    const auto now = std::chrono::steady_clock::now();
+    if (looks_ == busy_looks) start_ = now;
+    if (now - start_ < 500us) {
+      sched_yield();
+    } else {
+      std::this_thread::sleep_for(std::min<std::chrono::nanoseconds>((now - start_) / 16, 1ms));
+    }
+  }
+
+ private:
+  static constexpr int busy_looks = 100;
+
+  int looks_ = 0;
+  std::chrono::steady_clock::time_point start_;
+};
+
 class mpich final : public transport {
  public:
   explicit mpich(void* library) : library_(library) {}
@@ -54,19 +86,26 @@ class mpich final : public transport {
   int32_t rank(int32_t group, int32_t* rank) const override { return Comm_rank(group, rank); }
   int32_t size(int32_t group, int32_t* size) const override { return Comm_size(group, size); }
   int32_t split(int32_t group, int32_t colour, int32_t key, int32_t* part) const override {
-    return Comm_split(group, colour, key, part);
+    const int32_t status = barrier(group);  // it waits as MPICH does, but not for late ranks
+    return status != 0 ? status : Comm_split(group, colour, key, part);
   }
   int32_t free(int32_t group) const override { return Comm_free(&group); }
-  int32_t barrier(int32_t group) const override { return Barrier(group); }
+  int32_t barrier(int32_t group) const override {
+    return finished([&](MPI_Request* request) { return Ibarrier(group, request); });
+  }
 
   int32_t broadcast(int32_t group, void* data, int64_t count, message_type type,
                     int32_t root) const override {
-    return Bcast_c(data, count, datatype(type), root, group);
+    return finished(
+        [&](MPI_Request* request) { return Ibcast_c(data, count, datatype(type), root, group, request); });
   }
   int32_t sum(int32_t group, const void* own, void* sum, int64_t count, message_type type) const override {
     return in_pieces(count, type, [&](int64_t offset, int64_t length) {
-      return Allreduce_c(own == sum ? MPI_IN_PLACE : static_cast<const char*>(own) + offset,
-                         static_cast<char*>(sum) + offset, length, datatype(type), MPI_SUM, group);
+      return finished([&](MPI_Request* request) {
+        return Iallreduce_c(own == sum ? MPI_IN_PLACE : static_cast<const char*>(own) + offset,
+                            static_cast<char*>(sum) + offset, length, datatype(type), MPI_SUM, group,
+                            request);
+      });
     });
   }
   int32_t sum_to(int32_t group, const void* own, void* sum, int64_t count, message_type type,
@@ -77,8 +116,10 @@ class mpich final : public transport {
       // Version 4.0 crashes when it sums in place on a root other than 0.
       alignas(64) char copy[sum_piece_bytes];
       if (receives && own == sum) terms = std::memcpy(copy, terms, bytes_of(length, type));
-      return Reduce_c(terms, receives ? static_cast<char*>(sum) + offset : nullptr, length, datatype(type),
-                      MPI_SUM, root, group);
+      return finished([&](MPI_Request* request) {
+        return Ireduce_c(terms, receives ? static_cast<char*>(sum) + offset : nullptr, length, datatype(type),
+                         MPI_SUM, root, group, request);
+      });
     });
   }
   int32_t gather_everywhere(int32_t group, const void* own, void* all, int64_t count,
@@ -86,30 +127,52 @@ class mpich final : public transport {
     int32_t me = 0;
     rank(group, &me);
     const bool in_place = own == static_cast<char*>(all) + bytes_of(me * count, type);
-    return Allgather_c(in_place ? MPI_IN_PLACE : own, count, datatype(type), all, count, datatype(type),
-                       group);
+    return finished([&](MPI_Request* request) {
+      return Iallgather_c(in_place ? MPI_IN_PLACE : own, count, datatype(type), all, count, datatype(type),
+                          group, request);
+    });
   }
   int32_t gather(int32_t group, const void* own, int64_t own_count, void* all, const int64_t* counts,
                  const int64_t* offsets, message_type type, int32_t root) const override {
     const bool in_place =
         is(root, group) && (own_count == 0 || own == static_cast<char*>(all) + bytes_of(offsets[root], type));
-    return Gatherv_c(in_place ? MPI_IN_PLACE : own, own_count, datatype(type), all, counts, offsets,
-                     datatype(type), root, group);
+    return finished([&](MPI_Request* request) {
+      return Igatherv_c(in_place ? MPI_IN_PLACE : own, own_count, datatype(type), all, counts, offsets,
+                        datatype(type), root, group, request);
+    });
   }
   int32_t scatter(int32_t group, const void* all, const int64_t* counts, const int64_t* offsets, void* own,
                   int64_t own_count, message_type type, int32_t root) const override {
     const bool in_place = is(root, group) && (own_count == 0 || own == static_cast<const char*>(all) +
                                                                            bytes_of(offsets[root], type));
-    return Scatterv_c(all, counts, offsets, datatype(type), in_place ? MPI_IN_PLACE : own, own_count,
-                      datatype(type), root, group);
+    return finished([&](MPI_Request* request) {
+      return Iscatterv_c(all, counts, offsets, datatype(type), in_place ? MPI_IN_PLACE : own, own_count,
+                         datatype(type), root, group, request);
+    });
   }
   int32_t send(int32_t group, const void* data, int64_t count, message_type type, int32_t to,
                int32_t tag) const override {
-    return Send_c(data, count, datatype(type), to, tag, group);
+    return finished(
+        [&](MPI_Request* request) { return Isend_c(data, count, datatype(type), to, tag, group, request); });
   }
   int32_t receive(int32_t group, void* data, int64_t count, message_type type, int32_t from,
                   int32_t tag) const override {
-    return Recv_c(data, count, datatype(type), from, tag, group, MPI_STATUS_IGNORE);
+    return finished([&](MPI_Request* request) {
+      return Irecv_c(data, count, datatype(type), from, tag, group, request);
+    });
+  }
+
+  // Calls start(request), and waits for what it has started.
+  template <class Start>
+  int32_t finished(const Start& start) const {
+    MPI_Request request = MPI_REQUEST_NULL;
+    int32_t status = start(&request);
+    int done = 0;
+    for (patience wait; status == 0; wait.pause()) {
+      status = Test(&request, &done, MPI_STATUS_IGNORE);
+      if (done) break;
+    }
+    return status;
   }
 
   bool is(int32_t root, int32_t group) const {
@@ -117,13 +180,16 @@ class mpich final : public transport {
     return rank(group, &me) == 0 && me == root;
   }
 
-  // Calls sum(offset in bytes, elements) for one piece after the other.
+  // Calls sum(offset in bytes, elements) for one piece after the other, since other ranks go on after a failure.
   template <class Sum>
   static int32_t in_pieces(int64_t count, message_type type, const Sum& sum) {
     const int64_t piece = sum_piece_bytes / bytes_of(1, type);
-    for (int64_t done = 0; done < count; done += piece)
-      if (const int32_t status = sum(bytes_of(done, type), std::min(piece, count - done))) return status;
-    return 0;
+    int32_t failure = 0;
+    for (int64_t done = 0; done < count; done += piece) {
+      const int32_t status = sum(bytes_of(done, type), std::min(piece, count - done));
+      if (failure == 0) failure = status;
+    }
+    return failure;
   }
 
   void* find(const char* name) {
@@ -142,24 +208,44 @@ class mpich final : public transport {
   OZR_MPICH_FUNCTION(Comm_size);
   OZR_MPICH_FUNCTION(Comm_split);
   OZR_MPICH_FUNCTION(Comm_free);
-  OZR_MPICH_FUNCTION(Barrier);
-  OZR_MPICH_FUNCTION(Bcast_c);
-  OZR_MPICH_FUNCTION(Allreduce_c);
-  OZR_MPICH_FUNCTION(Reduce_c);
-  OZR_MPICH_FUNCTION(Allgather_c);
-  OZR_MPICH_FUNCTION(Gatherv_c);
-  OZR_MPICH_FUNCTION(Scatterv_c);
-  OZR_MPICH_FUNCTION(Send_c);
-  OZR_MPICH_FUNCTION(Recv_c);
+  OZR_MPICH_FUNCTION(Test);
+  OZR_MPICH_FUNCTION(Ibarrier);
+  OZR_MPICH_FUNCTION(Ibcast_c);
+  OZR_MPICH_FUNCTION(Iallreduce_c);
+  OZR_MPICH_FUNCTION(Ireduce_c);
+  OZR_MPICH_FUNCTION(Iallgather_c);
+  OZR_MPICH_FUNCTION(Igatherv_c);
+  OZR_MPICH_FUNCTION(Iscatterv_c);
+  OZR_MPICH_FUNCTION(Isend_c);
+  OZR_MPICH_FUNCTION(Irecv_c);
 #undef OZR_MPICH_FUNCTION
 };
+
+// The library may have any file name. It and its kin alone have this function, to which their header turns
+// MPI_DUP_FN; the handles of others are something else.
+void* find_library() {
+  std::vector<std::string> loaded;  // the program itself has no name
+  dl_iterate_phdr(
+      [](dl_phdr_info* object, size_t, void* names) {
+        static_cast<std::vector<std::string>*>(names)->emplace_back(object->dlpi_name);
+        return 0;
+      },
+      &loaded);
+  for (const std::string& name : loaded) {
+    void* const library = dlopen(name.empty() ? nullptr : name.c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (!library) continue;
+    if (dlsym(library, "MPIR_Dup_fn")) return library;
+    dlclose(library);
+  }
+  return nullptr;
+}
 
 // Null until the program has loaded the library. From then on the reference taken here keeps it loaded.
 const mpich* loaded() {
   // Release and acquire hand the filled table to threads that didn't make it.
   static constinit std::atomic<const mpich*> known{nullptr};
   if (const mpich* found = known.load(std::memory_order_acquire)) return found;
-  void* library = dlopen("libmpich.so.12", RTLD_NOW | RTLD_NOLOAD);
+  void* library = find_library();
   if (!library) return nullptr;
   const ozr::os::unforked_section section;
   static const mpich carrier(library);

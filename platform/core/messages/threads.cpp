@@ -3,6 +3,8 @@
 // Nothing is buffered: a sender lays the address of its data into the receiver's mailbox and waits until they
 // were read. That is the strictest that a message-passing library may be, so what runs here hangs nowhere.
 // Sums are formed in a fixed order.
+#include <immintrin.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -14,6 +16,7 @@
 
 #include "platform/core/messages/transport.h"
 #include "platform/core/test_hooks.h"
+#include "platform/os/futex.h"
 
 namespace ozr_core::messages {
 namespace {
@@ -37,18 +40,26 @@ class mailbox {
   }
 
  private:
-  static constexpr int32_t empty = -2;
+  static constexpr uint32_t empty = -2;
 
-  void announce(int32_t tag) {
+  void announce(uint32_t tag) {
     tag_ = tag;
-    tag_.notify_one();
+    if (sleepers_ > 0) ozr::os::futex_wake(tag_);
   }
-  void await(int32_t tag) const {
-    for (int32_t seen; (seen = tag_) != tag;) tag_.wait(seen);
+  // Sleeps soon, and never yields: a thread that yields on a busy machine comes last, one that is woken first.
+  void await(uint32_t tag) const {
+    for (int look = 0; look < 2000; ++look) {
+      if (tag_ == tag) return;
+      _mm_pause();
+    }
+    ++sleepers_;
+    for (uint32_t seen; (seen = tag_) != tag;) ozr::os::futex_wait(tag_, seen);
+    --sleepers_;
   }
 
-  // It hands the letter to and fro. In the strongest order, so that a notice can't overtake it.
-  std::atomic<int32_t> tag_{empty};
+  // It hands the letter to and fro. Both are in the strongest order, so that one side sees the other.
+  std::atomic<uint32_t> tag_{empty};
+  mutable std::atomic<int> sleepers_{0};
   const void* data_ = nullptr;
   int64_t bytes_ = 0;
 };

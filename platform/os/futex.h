@@ -8,7 +8,7 @@
 #include <atomic>
 #include <cstdint>
 
-namespace wvt {
+namespace ozr::os {
 
 // Sleeps while the word is `value`. It may also return for no reason, so call it in a loop.
 inline void futex_wait(const std::atomic<std::uint32_t>& word, std::uint32_t value) noexcept {
@@ -20,4 +20,4 @@ inline void futex_wake(const std::atomic<std::uint32_t>& word) noexcept {
   syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
 
-}  // namespace wvt
+}  // namespace ozr::os
