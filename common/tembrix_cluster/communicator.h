@@ -4,6 +4,7 @@
 // - A step allocates all that it needs, the ranks `agree`, then they exchange.
 // - A rank keeps its `first_failure`, whatever comes after it.
 // - A rank that has failed goes on with every split, broadcast and sum, and leaves out the arithmetic.
+// A message that fails is such a failure too, and the next `agree` tells all ranks of it.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +13,8 @@
 #include "common/core/messages.h"
 
 namespace ozr::tembrix {
+
+inline constexpr int message_lost = -2;  // as the steps report a lack of memory
 
 // All operations but send and receive are collective: every rank calls them, in the same order. None of them
 // allocates. Counts and offsets are in elements of T: a real or complex number, int32 or int64.
@@ -57,15 +60,15 @@ class communicator {
   // The ranks that pass the same colour, 0 or more, in the order that they have here.
   communicator split(int colour) const {
     std::int64_t part = 0;
-    core::communicators().split(handle_, colour, 0, &part);
+    note(core::communicators().split(handle_, colour, 0, &part));
     return of_owner(part);
   }
 
-  std::int32_t barrier() const { return core::communicators().barrier(handle_); }
+  std::int32_t barrier() const { return note(core::communicators().barrier(handle_)); }
 
   template <class T>
   void broadcast(T* data, std::int64_t count, int root = 0) const {
-    core::core_ozr_cpds_cpds_mpi_bcast(data, count, type<T>, root, handle_);
+    note(core::core_ozr_cpds_cpds_mpi_bcast(data, count, type<T>, root, handle_));
   }
   template <class T>
   [[nodiscard]] T value_of(int root, T value) const {
@@ -83,7 +86,7 @@ class communicator {
   // Replaces `data` by the sum of all ranks' data, element by element.
   template <class T>
   void sum(T* data, std::int64_t count) const {
-    core::core_ozr_cpds_cpds_mpi_allreduce(data, data, count, type<T>, core::reduction::sum, handle_);
+    note(core::core_ozr_cpds_cpds_mpi_allreduce(data, data, count, type<T>, core::reduction::sum, handle_));
   }
   template <class T>
   [[nodiscard]] T sum(T value) const {
@@ -93,28 +96,29 @@ class communicator {
   // The same on `root` alone; the others' data stay.
   template <class T>
   void sum_to(int root, T* data, std::int64_t count) const {
-    core::core_ozr_cpds_cpds_mpi_reduce(data, data, count, type<T>, core::reduction::sum, root, handle_);
+    note(
+        core::core_ozr_cpds_cpds_mpi_reduce(data, data, count, type<T>, core::reduction::sum, root, handle_));
   }
 
   // Every rank gets the `count` elements of rank r at all[r * count].
   template <class T>
   void gather_everywhere(const T* own, std::int64_t count, T* all) const {
-    core::core_ozr_cpds_cpds_mpi_allgather(own, count, type<T>, all, count, type<T>, handle_);
+    note(core::core_ozr_cpds_cpds_mpi_allgather(own, count, type<T>, all, count, type<T>, handle_));
   }
   // The root gets the counts[r] elements of rank r at all[offsets[r]]; these three are read there only. With
   // an `own_count` of 0 the root's own piece stays as it is.
   template <class T>
   void gather(const T* own, std::int64_t own_count, T* all, const std::int64_t* counts,
               const std::int64_t* offsets, int root = 0) const {
-    core::core_ozr_cpds_cpds_mpi_gatherv(own, own_count, type<T>, all, counts, offsets, type<T>, root,
-                                         handle_);
+    note(core::core_ozr_cpds_cpds_mpi_gatherv(own, own_count, type<T>, all, counts, offsets, type<T>, root,
+                                              handle_));
   }
   // The other way round.
   template <class T>
   void scatter(const T* all, const std::int64_t* counts, const std::int64_t* offsets, T* own,
                std::int64_t own_count, int root = 0) const {
-    core::core_ozr_cpds_cpds_mpi_scatterv(all, counts, offsets, type<T>, own, own_count, type<T>, root,
-                                          handle_);
+    note(core::core_ozr_cpds_cpds_mpi_scatterv(all, counts, offsets, type<T>, own, own_count, type<T>, root,
+                                               handle_));
   }
   // Piece r of `out` goes to rank r, and piece r of `in` comes from it.
   template <class T>
@@ -127,24 +131,30 @@ class communicator {
   // A send may wait until the other rank receives.
   template <class T>
   void send(const T* data, std::int64_t count, int to, int tag) const {
-    core::core_ozr_cpds_cpds_mpi_send(data, count, type<T>, to, tag, handle_);
+    note(core::core_ozr_cpds_cpds_mpi_send(data, count, type<T>, to, tag, handle_));
   }
   template <class T>
   void receive(T* data, std::int64_t count, int from, int tag) const {
     core::receive_status unread;
-    core::core_ozr_cpds_cpds_mpi_recv(data, count, type<T>, from, tag, handle_, &unread);
+    note(core::core_ozr_cpds_cpds_mpi_recv(data, count, type<T>, from, tag, handle_, &unread));
   }
 
+  // Whether a message of this rank has failed since it was last asked.
+  static bool lost_message() { return std::exchange(lost_message_, false); }
+
   // One status for all ranks: the smallest positive one, which is the first column that failed; else the
-  // first negative one in the order of the ranks; else 0.
+  // first negative one in the order of the ranks; else 0. A lost message comes before all these.
   [[nodiscard]] std::int64_t agree(std::int64_t status) const {
-    if (sum<std::int32_t>(status != 0) == 0) return 0;
+    const std::int32_t failed = sum<std::int32_t>(status != 0);
+    // In a round of its own, since a rank that misses the first doesn't know how the others go on.
+    if (sum<std::int32_t>(lost_message()) != 0) return message_lost;
+    if (failed == 0) return 0;
     std::int64_t agreed = 0;
     for (int from = 0; from < size_; ++from) {
       const std::int64_t theirs = value_of(from, status);
       if (agreed == 0 || (theirs > 0 && (agreed < 0 || theirs < agreed))) agreed = theirs;
     }
-    return agreed;
+    return agreed != 0 ? agreed : message_lost;
   }
   // Whether it holds on every rank, as in `if (!ranks.all(first && second)) return no_memory`.
   [[nodiscard]] bool all(bool holds) const { return agree(holds ? 0 : -1) == 0; }
@@ -153,12 +163,21 @@ class communicator {
   template <class T>
   static constexpr core::message_type type = core::message_type_of<T>();
 
+  static std::int32_t note(std::int32_t status) {
+    if (status != 0) lost_message_ = true;
+    return status;
+  }
+
   void swap(communicator& other) noexcept {
     std::swap(handle_, other.handle_);
     std::swap(rank_, other.rank_);
     std::swap(size_, other.size_);
     std::swap(owned_, other.owned_);
   }
+
+  // Every step makes its groups anew, and what fails in one of them must reach the next agreement of all. So
+  // this is the rank's, not the object's.
+  static inline constinit thread_local bool lost_message_ = false;
 
   std::int64_t handle_ = core::this_process_alone;
   std::int32_t rank_ = 0;

@@ -99,6 +99,7 @@ struct level_factoriser {
           factor(source, done);
         }
         hand_on(source, waiting);
+        if (communicator::lost_message()) failure.note(message_lost);
         if (!failure) update_targets(source.read_only(), level.own());
       }
       if (waiting.size() > 1) waiting = waiting.split(owner == me);

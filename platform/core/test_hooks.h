@@ -41,6 +41,19 @@ class OZR_API thread_refusal {
   int64_t refuse_;
 };
 
+// Has one broadcast or sum fail for the calling thread alone, as a message-passing library reports it.
+class OZR_API message_loss {
+ public:
+  explicit message_loss(int64_t lose);  // the thread's n-th from now; 0 for none
+  ~message_loss();
+  message_loss(const message_loss&) = delete;
+
+  bool happened() const;
+
+ private:
+  int64_t lose_;
+};
+
 // Sets the core's answer to a question, such as "processor class". The questions stand where the core asks
 // `tuned`.
 class OZR_API tuned_answer {

@@ -56,11 +56,13 @@ class record_ranks : public communicator {
   }
 };
 
-// What step(ranks, arguments...) answers. Without message passing for its communicator a record gets no step.
+// What step(ranks, arguments...) answers, the same on all ranks. Without message passing for its communicator
+// a record gets no step.
 template <class Int, class Step, class... Arguments>
 std::int32_t run_step(pds_factor_record<Int>* record, reach how, const Step& step, Arguments... arguments) {
   const record_ranks<Int> ranks(*record, how);
-  return ranks ? static_cast<std::int32_t>(step(ranks, arguments...)) : step_status::no_memory;
+  if (!ranks) return step_status::no_memory;
+  return static_cast<std::int32_t>(ranks.agree(step(ranks, arguments...)));
 }
 
 }  // namespace ozr::tembrix

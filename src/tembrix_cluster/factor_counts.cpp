@@ -52,6 +52,7 @@ bool count_together(const communicator& ranks, int64_t n, const counts_problem<I
 
   ranks.sum_to(0, in_rows.data(), n);
   ranks.sum_to(0, in_columns.data(), n);
+  if (!ranks.all(true)) return false;
   if (!ranks.is_root()) return true;
   std::ranges::copy(in_rows, given.row_counts);
   std::ranges::transform(in_columns, given.column_counts, [](Int below) { return below + 1; });

@@ -95,7 +95,7 @@ class cluster_factoriser {
     ranks_.broadcast(rank_tree_.data(), rank_tree_.size());
     tree_.range_table = range_table_.data();
     tree_.rank_tree = rank_tree_.data();
-    return true;
+    return ranks_.all(true);
   }
 
   // Rank 0's flags hold the block orientation until they are cleared.

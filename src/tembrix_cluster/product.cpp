@@ -11,7 +11,6 @@
 #include "ozr/types.h"
 #include "src/spblas/csr.h"
 #include "src/tembrix_cluster/product_split.h"
-#include "src/tembrix_cluster/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -99,26 +98,22 @@ void multiply_by_columns(const communicator& ranks, const matrix<T, Int>& a, int
   });
 }
 
-}  // namespace
-
 template <class T, class Int>
-bool multiply_together(const communicator& ranks, int64_t n, int64_t type, const Int* row_start,
-                       const Int* col_index, const T* values, int64_t columns, T* x, T* y) {
-  const matrix<T, Int> a{static_cast<Int>(n), type_of<T>(type), row_start, col_index, values};
+bool multiply_together(const communicator& ranks, const matrix<T, Int>& a, int64_t columns, T* x, T* y) {
   if (columns == 1) return multiply_by_rows(ranks, a, x, y);
   multiply_by_columns(ranks, a, columns, x, y);
   return true;
 }
 
+}  // namespace
+
 #define OZR_EXPORT_PRODUCT(name, T, Int)                                                                   \
-  template bool multiply_together(const communicator&, int64_t, int64_t, const Int*, const Int*, const T*, \
-                                  int64_t, T*, T*);                                                        \
   extern "C" OZR_API product_entry<T, Int> name;                                                           \
   void name(Int* error, const Int* n, const Int* nrhs, const Int* type, const Int*, const void*,           \
             const Int* row_start, const Int* col_index, const T* values, T* x, T* y, T*, int32_t handle) { \
     const communicator ranks = communicator::of_caller(handle);                                            \
-    const bool done =                                                                                      \
-        ranks && multiply_together(ranks, *n, *type, row_start, col_index, values, *nrhs, x, y);           \
+    const matrix<T, Int> a{*n, type_of<T>(*type), row_start, col_index, values};                           \
+    const bool done = ranks && ranks.all(multiply_together(ranks, a, *nrhs, x, y));                        \
     *error = done ? 0 : cluster_without_memory;                                                            \
   }
 #define OZR_EXPORT(mark, Int, Real)                             \

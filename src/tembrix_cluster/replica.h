@@ -70,7 +70,7 @@ class replica {
     has_row_offsets_ = variable_ && ranks.value_of<std::int32_t>(0, a.vbsr_row_offset != nullptr);
   }
 
-  // All that every rank gets whole. False on all ranks when one has no memory.
+  // All that every rank gets whole. False on all ranks when one has no memory, or lacks a message.
   bool copy_whole_arrays() {
     if (variable_ && !ranks_.is_root()) {
       blocks_ = staged_.keep_or_make(copy_.variable_blocks, 1);
@@ -95,7 +95,7 @@ class replica {
       if (const std::int64_t length = lengths[k++]; travels && length != absent)
         ranks_.broadcast(writable(array), length);
     });
-    return true;
+    return ranks_.all(true);
   }
 
   // Makes room for the slices, the rank's share of the factor and its tables. False when this rank has no

@@ -14,7 +14,7 @@ int run_step(std::int32_t handle, std::int64_t type, const Step& step) {
   const communicator ranks = communicator::of_caller(handle);
   const bool done =
       ranks && (has_complex_values(type) ? step(ranks, std::complex<Real>{}) : step(ranks, Real{}));
-  return done ? 0 : cluster_without_memory;
+  return ranks && ranks.all(done) ? 0 : cluster_without_memory;
 }
 
 }  // namespace ozr::tembrix

@@ -35,6 +35,7 @@ class tree_tables {
     } else {
       share(ranks, given.range_table, range_table_);
       share(ranks, given.rank_tree, rank_tree_);
+      if (!ranks.all(true)) return;
     }
     tree_.range_table = range_table_.data();
     tree_.rank_tree = rank_tree_.data();
@@ -110,9 +111,9 @@ bool solve_on(const communicator& ranks, const cluster_solve_arguments<T, Int>& 
   seam(runs.diagonal, runs.backward);
   for (int level = levels.levels() - 1; runs.backward && level >= 0; --level)
     failure.note(backward_level(levels[level], storage, form, transposes(op), x, scratch.data()));
-  if (!ranks.all(!failure)) return false;
   keep_own_rows(storage, x);
   ranks.sum_to(0, x.values, x.ld * x.count);
+  if (!ranks.all(!failure)) return false;
   if (ranks.is_root() && conjugates(op)) conjugate_rows(x, {0, x.ld});
 
   const supernode_range swept = storage.own(0);

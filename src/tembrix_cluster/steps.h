@@ -34,11 +34,6 @@ struct counts_problem {
 template <class Int>
 bool count_together(const communicator& ranks, std::int64_t n, const counts_problem<Int>& given);
 
-// Y = A X, with X and Y on rank 0. Every rank has all of A, from 1, and room for X and Y.
-template <class T, class Int>
-bool multiply_together(const communicator& ranks, std::int64_t n, std::int64_t type, const Int* row_start,
-                       const Int* col_index, const T* values, std::int64_t columns, T* x, T* y);
-
 // Both write the error word of their arguments.
 template <class T, class Int>
 std::int64_t factorise_together(const cluster_factor_arguments<T, Int>& given, bool variable_blocks);

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <string>
 
 #include "common/tembrix_cluster/communicator.h"
@@ -30,6 +31,10 @@ template <class Body>
 void on_1_to_4_ranks(const Body& body) {
   for (int count = 1; count <= 4; ++count) on_ranks(count, body);
 }
+
+// Calls the body while messages of a caller's own are under way on the ranks' communicator. Threads have none.
+inline std::function<void(const tembrix::communicator& ranks, const std::function<void()>& body)>
+    amid_messages = [](const tembrix::communicator&, const std::function<void()>& body) { body(); };
 
 // Calls body(ranks, starved) again and again. In it, starved(call) runs the call on every rank and answers
 // whether one of them was refused memory: each request of each rank is refused once, and last none.

@@ -195,6 +195,45 @@ TEST(Door, RefusesAWrongCallOfAnyRankAndChangesNothing) {
   });
 }
 
+TEST(Door, RefusesCallsOfWhichTheRanksDiffer) {
+  constexpr int64_t plain_door::*scalars[] = {&plain_door::factors_kept, &plain_door::factor_number,
+                                              &plain_door::type,         &plain_door::n,
+                                              &plain_door::nrhs,         &plain_door::message_level};
+  constexpr int positions[] = {5, 7, 11, 12, 20, 26, 27, 30, 34, 35, 36, 38, 39, 59};
+  on_ranks(3, [&](const communicator& ranks) {
+    const auto a = typed_matrix<double>::grid(11, 6, 6);
+    plain_door d(ranks, a, OZR_TEMBRIX_X_BY_ROWS);
+    EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+    const auto refused = [&](int64_t& word, int64_t phase) {
+      const int64_t kept = word;
+      if (ranks.rank() == 1) word = kept == 0 ? 2 : kept - 1;
+      EXPECT_EQ(d.call(phase), OZR_TEMBRIX_WRONG_CALL);
+      word = kept;
+    };
+    for (int64_t phase : {11, 33}) {
+      for (const auto scalar : scalars) refused(d.*scalar, phase);
+      for (const int position : positions) refused(d.control[position], phase);
+      EXPECT_EQ(d.call(ranks.rank() == 1 ? 22 : phase), OZR_TEMBRIX_WRONG_CALL);
+      EXPECT_TRUE(d.solves(a));
+    }
+  });
+}
+
+TEST(Door, KeepsApartFromTheCallersMessages) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    const auto a = typed_matrix<double>::grid(-2, 8, 8);
+    for (int distribution = 0; distribution < 4; ++distribution) {
+      for (const row_cut cut : {rows_in_order, rows_overlapping}) {
+        amid_messages(ranks, [&] {
+          plain_door d(ranks, a, distribution, cut);
+          EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+          EXPECT_TRUE(d.solves(a, 3));
+        });
+      }
+    }
+  });
+}
+
 TEST(Door, SurvivesEachRefusedRequest) {
   const auto a = typed_matrix<double>::grid(11, 4, 3);
   with_each_request_refused(2, [&](const communicator& ranks, const auto& starved) {

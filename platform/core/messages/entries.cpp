@@ -1,7 +1,11 @@
 // The core's message passing by name. The handle decides who carries a message; with one that nobody answers
 // for, every operation fails and touches nothing.
+#include <algorithm>
+#include <vector>
+
 #include "ozr/types.h"
 #include "platform/core/messages/transport.h"
+#include "platform/core/test_hooks.h"
 
 namespace {
 
@@ -15,6 +19,20 @@ int32_t carry(Operation operation, int64_t communicator, Arguments... arguments)
   const transport* carrier = mpich_transport(group);
   if (!carrier) carrier = thread_transport(group);
   return carrier ? (carrier->*operation)(group, arguments...) : failed;
+}
+
+// Of a message_loss: the thread's broadcasts and sums up to and including the one that gets lost.
+constinit thread_local int64_t messages_to_loss = 0;
+
+// Calls carry_to(target), unless this is the message to lose: then the other ranks get theirs, and the target
+// stays as it is.
+template <class Carry>
+int32_t unless_lost(void* target, int64_t count, message_type type, const Carry& carry_to) {
+  if (messages_to_loss == 0 || --messages_to_loss > 0) return carry_to(target);
+  std::vector<char> unread(bytes_of(count, type));
+  std::copy_n(static_cast<const char*>(target), unread.size(), unread.data());
+  carry_to(unread.data());
+  return failed;
 }
 
 constinit const communicator_table table = [] {
@@ -41,13 +59,19 @@ constinit const communicator_table table = [] {
 
 }  // namespace
 
+ozr_core::message_loss::message_loss(int64_t lose) : lose_(lose) { messages_to_loss = lose; }
+ozr_core::message_loss::~message_loss() { messages_to_loss = 0; }
+bool ozr_core::message_loss::happened() const { return lose_ > 0 && messages_to_loss == 0; }
+
 extern "C" {
 
 OZR_API const communicator_table* ozr_serv_get_mpi_wrappers() { return &table; }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_bcast(void* data, int64_t count, message_type type, int32_t root,
                                         int64_t group) {
-  return carry(&transport::broadcast, group, data, count, type, root);
+  return unless_lost(data, count, type, [&](void* target) {
+    return carry(&transport::broadcast, group, target, count, type, root);
+  });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_allgather(const void* own, int64_t, message_type, void* all, int64_t count,
@@ -57,12 +81,17 @@ OZR_API int32_t ozr_cpds_cpds_mpi_allgather(const void* own, int64_t, message_ty
 
 OZR_API int32_t ozr_cpds_cpds_mpi_allreduce(const void* own, void* sum, int64_t count, message_type type,
                                             reduction how, int64_t group) {
-  return how == reduction::sum ? carry(&transport::sum, group, own, sum, count, type) : failed;
+  if (how != reduction::sum) return failed;
+  return unless_lost(sum, count, type,
+                     [&](void* target) { return carry(&transport::sum, group, own, target, count, type); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_reduce(const void* own, void* sum, int64_t count, message_type type,
                                          reduction how, int32_t root, int64_t group) {
-  return how == reduction::sum ? carry(&transport::sum_to, group, own, sum, count, type, root) : failed;
+  if (how != reduction::sum) return failed;
+  return unless_lost(sum, count, type, [&](void* target) {
+    return carry(&transport::sum_to, group, own, target, count, type, root);
+  });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_gatherv(const void* own, int64_t own_count, message_type type, void* all,

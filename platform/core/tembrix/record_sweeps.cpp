@@ -35,7 +35,11 @@ int64_t sweep(const pds_factor_record<Int>& record, const tree_level<Int>& level
   const int64_t status =
       run(level, panels, form, transposes(op), x, scratch.data(), solved_supernodes(record));
   if (conjugates(op)) conjugate_rows(x, rows);
-  return panels.status() != 0 ? panels.status() : status;
+  first_failure failure;
+  for (const int64_t outcome :
+       {panels.status(), status, int64_t{communicator::lost_message() ? message_lost : 0}})
+    failure.note(outcome);
+  return failure.status();
 }
 
 // A single process is a tree of one leaf.

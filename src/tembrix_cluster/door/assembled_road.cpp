@@ -46,11 +46,7 @@ class assembled_road final : public cluster_road<T, Int> {
       if (ranks.is_root()) analyse_on_root(ranks.size(), whole);
     });
     ranks.broadcast(&sizes_.blocks, sizeof sizes_ / sizeof(int64_t));
-    together(ranks, [&] {
-      if (!ranks.is_root()) product_pattern_ = {0, needed<Int>(order() + 1), needed<Int>(sizes_.entries)};
-    });
-    ranks.broadcast(product_pattern_.row_start.data(), order() + 1);
-    ranks.broadcast(product_pattern_.col_index.data(), sizes_.entries);
+    all_arrived(ranks);
   }
 
   ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
@@ -64,7 +60,6 @@ class assembled_road final : public cluster_road<T, Int> {
         if (!kept.pivots) kept.pivots = needed<Int>(2 * order());
         if (!ranks.is_root()) {
           kept.form = form_of_type(chosen_.type, call.control[control::pivoting]);
-          if (!kept.matrix_values) kept.matrix_values = needed<T>(sizes_.entries);
           return;
         }
         problem_->take_values(whole.a, call.control, kept);
@@ -75,7 +70,6 @@ class assembled_road final : public cluster_road<T, Int> {
         static_cast<factor_arguments<T, Int>&>(given) = problem_->arguments(kept, by_blocks);
       });
     }
-    ranks.broadcast(kept.matrix_values.data(), sizes_.entries);
 
     const int64_t values_a_block = sizes_.variable ? 1 : sizes_.block_size * sizes_.block_size;
     const int64_t lower_length = root_share_.lower / values_a_block,
@@ -138,25 +132,10 @@ class assembled_road final : public cluster_road<T, Int> {
         [&](int64_t own, int64_t callers, real_of<T> scale) { request.x[callers] = work[own] * scale; });
   }
 
-  // The ranks' product knows no transposes: those are rank 0's own.
-  void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
-                const T* x, T* r) override {
-    const kept_factor<T, Int>& kept = factors_[number - 1];
-    if (op != ozr::operation::plain) {
-      if (problem_) problem_->matrix(kept).residual(op, columns, b, x, r);
-      return;
-    }
-    workspace<T> own_x, own_y;
-    together(ranks, [&] {
-      if (!ranks.is_root()) own_x = needed<T>(order() * columns), own_y = needed<T>(order() * columns);
-    });
-    // On rank 0 the product only reads x.
-    const bool done = multiply_together(ranks, order(), chosen_.type, product_pattern_.row_start.data(),
-                                        product_pattern_.col_index.data(), kept.matrix_values.data(), columns,
-                                        ranks.is_root() ? const_cast<T*>(x) : own_x.data(),
-                                        ranks.is_root() ? r : own_y.data());
-    fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
-    if (ranks.is_root()) std::transform(b, b + order() * columns, r, r, std::minus());
+  // Rank 0 has the matrix, and is done before the others could have their parts of x.
+  void residual(const communicator&, Int number, ozr::operation op, int64_t columns, const T* b, const T* x,
+                T* r) override {
+    if (problem_) problem_->matrix(factors_[number - 1]).residual(op, columns, b, x, r);
   }
 
   const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
@@ -193,13 +172,7 @@ class assembled_road final : public cluster_road<T, Int> {
     problem_.emplace(of_whole, whole.ia, whole.ja, whole.a, nullptr, leaves);
     const analysis<Int>& s = problem_->structure;
     const pattern<Int>& rows = problem_->copy.rows();
-    sizes_ = {s.n,
-              s.supernode_count,
-              s.largest_block,
-              s.vbsr_point_start ? 1 : 0,
-              problem_->scaling ? 1 : 0,
-              rows.entries()};
-    product_pattern_ = {0, from_one(rows.row_start), from_one(rows.col_index)};
+    sizes_ = {s.n, s.supernode_count, s.largest_block, s.vbsr_point_start ? 1 : 0, problem_->scaling ? 1 : 0};
     entry_rows_ = from_one(s.block_partition ? s.blocks.row_start : rows.row_start);
     node_table_ = needed<Int>(4 * leaves);
     write_node_table(s.subtrees(), node_table_.data());
@@ -279,10 +252,8 @@ class assembled_road final : public cluster_road<T, Int> {
   // What all ranks know of the analysis.
   struct {
     int64_t blocks, supernodes, block_size, variable, scaled;
-    int64_t entries;  // of the door's copy of the matrix
   } sizes_{};
-  pattern<Int> product_pattern_;  // of that copy, but from 1
-  // On ranks other than 0 these have only the form, the values of the matrix and the pivots.
+  // On ranks other than 0 these have only the form and the pivots.
   std::vector<kept_factor<T, Int>> factors_;
   structure_copy<T, Int> copy_{};
 

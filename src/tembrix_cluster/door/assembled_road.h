@@ -1,6 +1,5 @@
 // The road for any input: rank 0 collects the matrix and analyses it as on one process, and the layer's
-// drivers with argument lists spread the factor over the ranks. Every rank keeps the whole matrix, for the
-// residuals.
+// drivers with argument lists spread the factor over the ranks.
 #pragma once
 
 #include <memory>

@@ -1,7 +1,11 @@
 // The front door of the direct solver on several processes; ozr/tembrix_cluster.h tells its contract. All
 // ranks agree that the call is right before any changes anything. The door picks the road, brings b to rank 0
 // and x back, and lets rank 0 measure the solution as the door of one process does.
+//
+// The caller may have messages of his own under way, which ours must not meet. So only that agreement, which
+// sends none to a single rank, uses his communicator; each analysis makes one for itself.
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -19,6 +23,38 @@ namespace ozr::tembrix::door {
 namespace {
 
 void require(bool holds) { fail_unless(holds, OZR_TEMBRIX_WRONG_CALL); }
+
+// On all ranks or on none: each must bring the same numbers.
+template <std::size_t count>
+void require_same(const communicator& ranks, const std::array<int64_t, count>& own) {
+  std::array<int64_t, count> of_root = own;
+  ranks.broadcast(of_root.data(), count);
+  together(ranks, [&] { require(own == of_root); });
+}
+
+// The scalars, and all positions that some phase reads, but for those of a rank's own rows.
+template <class Int>
+auto common_words(const door_call<Int>& call) {
+  constexpr int positions[] = {control::overwrite_rhs,
+                               control::refinement_limit,
+                               control::solve_op,
+                               control::matching,
+                               control::pivoting,
+                               control::nan_test,
+                               control::single_precision,
+                               control::partial_solve,
+                               control::zero_based,
+                               control::schur,
+                               control::blocks,
+                               control::low_rank,
+                               control::distributed_input,
+                               control::out_of_core};
+  std::array<int64_t, 7 + std::size(positions)> words{
+      call.factors_kept, call.factor_number, call.type, call.phase, call.n, call.nrhs, call.message_level};
+  std::ranges::transform(positions, words.end() - std::size(positions),
+                         [&](int position) { return call.control[position]; });
+  return words;
+}
 
 // As positions 39 to 41 have it.
 template <class Int>
@@ -67,13 +103,17 @@ bool lie_in_order(const communicator& ranks, const given_rows& rows) {
 template <class Lead, class Serve>
 int led_by_root(const communicator& ranks, const Lead& lead, const Serve& serve) {
   constexpr int64_t finished = -1, failed = -2;
+  bool parted = false;  // who doesn't hear of a task can't take part in it
   const auto tell = [&](int64_t task, int64_t word) {
     int64_t message[] = {task, word};
     ranks.broadcast(message, 2);
+    parted = !ranks.all(true);
+    fail_unless(!parted, OZR_TEMBRIX_NO_MEMORY);
     return std::pair(message[0], message[1]);
   };
   std::optional<int> answer;
   const int word = ranks.is_root() ? error_of([&] { return *(answer = lead(tell)); }) : 0;
+  fail_unless(!parted, OZR_TEMBRIX_NO_MEMORY);
   for (;;) {
     const auto [task, told] = tell(answer ? finished : failed, word);
     if (task == finished) return static_cast<int>(told);
@@ -85,12 +125,12 @@ int led_by_root(const communicator& ranks, const Lead& lead, const Serve& serve)
 
 template <class Int>
 struct cluster_solver : handle_owner {
-  virtual void check(const communicator& ranks, const door_call<Int>& call) const = 0;
+  virtual void check(const communicator& callers, const door_call<Int>& call) const = 0;
   // These are collective, and throw errors. The first answers the road's factor record, if it has one, the
   // others 0 or that the result is not accurate.
-  virtual pds_factor_record<Int>* analyse(const communicator& ranks, const door_call<Int>& call) = 0;
-  virtual int factorise(const communicator& ranks, const door_call<Int>& call) = 0;
-  virtual int solve(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual pds_factor_record<Int>* analyse(const door_call<Int>& call) = 0;
+  virtual int factorise(const door_call<Int>& call) = 0;
+  virtual int solve(const door_call<Int>& call) = 0;
 };
 
 // What a rank knows of a matrix before the analysis.
@@ -105,57 +145,59 @@ struct checked_input {
 template <class T, class Int>
 class cluster_solver_of final : public cluster_solver<Int> {
  public:
-  cluster_solver_of(const communicator& ranks, const checked_input& input)
-      : input_(input), rank_(ranks.rank()), size_(ranks.size()), counts_(input.chosen.factors_kept) {}
+  cluster_solver_of(communicator own, const checked_input& input)
+      : ranks_(std::move(own)), input_(input), counts_(input.chosen.factors_kept) {}
 
-  void check(const communicator& ranks, const door_call<Int>& call) const override {
-    require(ranks.rank() == rank_ && ranks.size() == size_);
-    check_call(ranks, call, chosen(), input_.entries);
+  void check(const communicator& callers, const door_call<Int>& call) const override {
+    require(callers.rank() == ranks_.rank() && callers.size() == ranks_.size());
+    check_call(ranks_, call, chosen(), input_.entries);
     require(call.steps().factorise || counts_[call.factor_number - 1]);
   }
 
   // Picks the road. A matching needs the whole matrix in one place.
-  pds_factor_record<Int>* analyse(const communicator& ranks, const door_call<Int>& call) override {
+  pds_factor_record<Int>* analyse(const door_call<Int>& call) override {
     road_ = input_.stays_spread && !chosen().matching
-                ? analyse_spread<T, Int>(ranks, chosen(), input_.rows.own, call)
-                : analyse_assembled<T, Int>(ranks, chosen(), input_.rows, call);
+                ? analyse_spread<T, Int>(ranks_, chosen(), input_.rows.own, call)
+                : analyse_assembled<T, Int>(ranks_, chosen(), input_.rows, call);
     return road_->factor_record();
   }
 
-  int factorise(const communicator& ranks, const door_call<Int>& call) override {
+  int factorise(const door_call<Int>& call) override {
     std::optional<ozr::tembrix::pivot_counts>& kept = counts_[call.factor_number - 1];
     kept.reset();
-    ozr::tembrix::pivot_counts counts = road_->factorise(ranks, call);
-    ranks.broadcast(&counts.replaced, sizeof counts / sizeof counts.replaced);
+    ozr::tembrix::pivot_counts counts = road_->factorise(ranks_, call);
+    ranks_.broadcast(&counts.replaced, sizeof counts / sizeof counts.replaced);
+    all_arrived(ranks_);
     kept = counts;
     report_pivots(chosen(), counts, call.control);
     return chosen().schur_mode != 0 ? unmeasured(counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
 
-  int solve(const communicator& ranks, const door_call<Int>& call) override {
+  int solve(const door_call<Int>& call) override {
     call.control[control::refinement_steps] = 0;
     if (call.nrhs == 0) return OZR_TEMBRIX_SUCCESS;
     const Int form = call.control[control::distributed_input];
-    const given_rows rows = rows_of(ranks, call);
+    const given_rows rows = rows_of(ranks_, call);
     const int64_t values = product_of(chosen().order(), call.nrhs);
     T *const b = static_cast<T*>(call.b), *const x = static_cast<T*>(call.x);
 
-    const workspace<T> whole_b = rows.spread ? collect(ranks, call, rows) : workspace<T>();
+    const workspace<T> whole_b = rows.spread ? collect(call, rows) : workspace<T>();
     workspace<T> whole_x;
     if (form == distribution::x_by_rows)
-      together(ranks, [&] { whole_x = needed<T>(ranks.is_root() ? values : 0); });
+      together(ranks_, [&] { whole_x = needed<T>(ranks_.is_root() ? values : 0); });
     const solve_request<T> request{call.nrhs,
                                    rows.spread ? whole_b.data() : b,
                                    whole_x ? whole_x.data() : x,
                                    call.control[control::solve_op],
                                    call.steps().stage,
                                    call.partial_mode(chosen())};
-    road_->solve(ranks, call.factor_number, request);
-    const int error = request.is_whole() ? refine_together(ranks, call, request)
+    road_->solve(ranks_, call.factor_number, request);
+    const int error = request.is_whole() ? refine_together(call, request)
                                          : unmeasured(counts_[call.factor_number - 1]->replaced);
 
-    if (form == distribution::x_by_rows) hand_out(ranks, call, rows, request.x);
-    if (form == distribution::x_everywhere) ranks.broadcast(x, values);
+    if (form == distribution::x_by_rows) hand_out(call, rows, request.x);
+    if (form == distribution::x_everywhere) ranks_.broadcast(x, values);
+    all_arrived(ranks_);
     if (call.control[control::overwrite_rhs] != 0)
       std::copy_n(x, rows.own.size() * chosen().block_size * call.nrhs, b);
     return error;
@@ -164,19 +206,18 @@ class cluster_solver_of final : public cluster_solver<Int> {
  private:
   const settings& chosen() const { return input_.chosen; }
 
-  int refine_together(const communicator& ranks, const door_call<Int>& call,
-                      const solve_request<T>& request) {
+  int refine_together(const door_call<Int>& call, const solve_request<T>& request) {
     enum : int64_t { find_residual, find_correction };
     const Int asked = call.control[control::refinement_limit];
-    if (asked > 0 && road_->refine(ranks, call.factor_number, request, asked))
+    if (asked > 0 && road_->refine(ranks_, call.factor_number, request, asked))
       call.control[control::refinement_steps] = asked;
     const ozr::operation op = matrix_operation(request.op);
-    const double* const row_sums = road_->row_sums(ranks, call.factor_number, op);
+    const double* const row_sums = road_->row_sums(ranks_, call.factor_number, op);
     const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
-      road_->residual(ranks, call.factor_number, op, columns, b, x, r);
+      road_->residual(ranks_, call.factor_number, op, columns, b, x, r);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
-      road_->solve(ranks, call.factor_number, {columns, r, d, request.op});
+      road_->solve(ranks_, call.factor_number, {columns, r, d, request.op});
     };
     const auto lead = [&](const auto& ask) {
       return refine(
@@ -186,33 +227,32 @@ class cluster_solver_of final : public cluster_solver<Int> {
             ask(find_correction, columns), correction(columns, arrays...);
           });
     };
-    const int error = led_by_root(ranks, lead, [&](int64_t task, int64_t columns) {
+    const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
       task == find_residual ? residual(columns, nullptr, nullptr, nullptr)
                             : correction(columns, nullptr, nullptr);
     });
-    ranks.broadcast(&call.control[control::refinement_steps], 1);
+    ranks_.broadcast(&call.control[control::refinement_steps], 1);
     return error;
   }
 
-  workspace<T> collect(const communicator& ranks, const door_call<Int>& call, const given_rows& rows) const {
+  workspace<T> collect(const door_call<Int>& call, const given_rows& rows) const {
     void* whole = nullptr;
     const bool done =
-        assemble_vectors(ranks, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(),
+        assemble_vectors(ranks_, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(),
                          static_cast<const T*>(call.b), &whole);
     fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
     return workspace<T>::of_owner(static_cast<T*>(whole));
   }
 
-  void hand_out(const communicator& ranks, const door_call<Int>& call, const given_rows& rows,
-                const T* whole) const {
+  void hand_out(const door_call<Int>& call, const given_rows& rows, const T* whole) const {
     const bool done =
-        hand_out_vectors(ranks, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(), whole,
+        hand_out_vectors(ranks_, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(), whole,
                          static_cast<T*>(call.x));
     fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
   }
 
-  checked_input input_;
-  int rank_, size_;
+  const communicator ranks_;
+  const checked_input input_;
   std::unique_ptr<cluster_road<T, Int>> road_;
   std::vector<std::optional<ozr::tembrix::pivot_counts>> counts_;  // of each number that has a factor
 };
@@ -231,22 +271,27 @@ checked_input check_input(const communicator& ranks, const door_call<Int>& call)
     }
     check_call(ranks, call, input.chosen, input.entries);
   });
+  require_same(ranks, std::array{input.chosen.marked_rows});
   input.stays_spread = lie_in_order(ranks, input.rows) && input.chosen.block_size == 1;
-  require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core));
+  together(ranks, [&] {
+    require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core));
+  });
   return input;
 }
 
 template <class Int>
-void analyse(const communicator& ranks, pds_handle<Int>& handle, const door_call<Int>& call) {
-  const checked_input input = check_input(ranks, call);
+void analyse(const communicator& callers, pds_handle<Int>& handle, const door_call<Int>& call) {
+  const checked_input input = check_input(callers, call);
   release(handle);
+  communicator own = callers.split(0);
   std::unique_ptr<cluster_solver<Int>> made;
-  together(ranks, [&] {
+  together(callers, [&] {
+    fail_unless(static_cast<bool>(own), OZR_TEMBRIX_NO_MEMORY);
     made.reset(with_element(input.chosen, [&]<class T>(std::type_identity<T>) -> cluster_solver<Int>* {
-      return new cluster_solver_of<T, Int>(ranks, input);
+      return new cluster_solver_of<T, Int>(std::move(own), input);
     }));
   });
-  handle.factor = made->analyse(ranks, call);
+  handle.factor = made->analyse(call);
   handle.owner = static_cast<handle_owner*>(made.release());
 }
 
@@ -259,23 +304,30 @@ int run(void* slots, const door_call<Int>& call, const int32_t* communicator_han
     return OZR_TEMBRIX_SUCCESS;
   }
   require(communicator_handle != nullptr);
-  const communicator ranks = communicator::of_caller(*communicator_handle);
-  fail_unless(static_cast<bool>(ranks), OZR_TEMBRIX_NO_MEMORY);
+  const communicator callers = communicator::of_caller(*communicator_handle);
+  fail_unless(static_cast<bool>(callers), OZR_TEMBRIX_NO_MEMORY);
   phase_steps runs;
-  together(ranks, [&] {
+  together(callers, [&] {
     require(handle != nullptr);
     runs = call.steps();
   });
-  if (runs.analyse) analyse(ranks, *handle, call);
+  require_same(callers, common_words(call));
+  if (runs.analyse) analyse(callers, *handle, call);
   if (!runs.factorise && !runs.solve) return OZR_TEMBRIX_SUCCESS;
 
   cluster_solver<Int>* const held = owner_of<cluster_solver<Int>>(*handle);
-  together(ranks, [&] {
+  together(callers, [&] {
     require(held != nullptr);
-    held->check(ranks, call);
+    held->check(callers, call);
   });
-  const int error = runs.factorise ? held->factorise(ranks, call) : OZR_TEMBRIX_SUCCESS;
-  return runs.solve ? held->solve(ranks, call) : error;
+  const int error = runs.factorise ? held->factorise(call) : OZR_TEMBRIX_SUCCESS;
+  return runs.solve ? held->solve(call) : error;
+}
+
+// The ranks' last agreement can fail on one of them as well.
+int unless_lost(int result) {
+  const bool lost = communicator::lost_message();
+  return result == OZR_TEMBRIX_SUCCESS && lost ? OZR_TEMBRIX_NO_MEMORY : result;
 }
 
 }  // namespace
@@ -288,7 +340,7 @@ int run(void* slots, const door_call<Int>& call, const int32_t* communicator_han
     const auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm,   \
                                            nrhs, control, message_level, b, x);                            \
     const int result = error_of([&] { return run(handle, call, communicator); });                          \
-    if (error) *error = result;                                                                            \
+    if (error) *error = unless_lost(result);                                                               \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)
 

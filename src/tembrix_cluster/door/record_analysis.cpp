@@ -90,9 +90,11 @@ class record_analyser {
       if (r.both_triangles) matrix_ = needed<Int>(r.full_row_starts[n()]);
     });
     share_pattern(ranks_, r.process_prefix, r.graph_row_starts_copy, r.graph_columns, graph_.data());
-    if (!r.both_triangles) return;
-    const Int* const own = r.vbsr_marker ? r.block_pattern_columns : r.input_columns;
-    share_pattern(ranks_, r.process_prefix, r.full_row_starts, own, matrix_.data());
+    if (r.both_triangles) {
+      const Int* const own = r.vbsr_marker ? r.block_pattern_columns : r.input_columns;
+      share_pattern(ranks_, r.process_prefix, r.full_row_starts, own, matrix_.data());
+    }
+    all_arrived(ranks_);
   }
 
   void order() {
@@ -116,6 +118,7 @@ class record_analyser {
       row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked, dissect) : needed<Int>(n());
     });
     ranks_.broadcast(row_at.data(), n());
+    all_arrived(ranks_);
     set_order(row_at.data());
     write_pair(r.level_ranges, 0, {0, n() - 1});
     write_pair(r.level_ranges, leaves_, {});

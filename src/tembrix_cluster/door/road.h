@@ -17,6 +17,12 @@ void together(const communicator& ranks, const Body& body) {
   fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
 }
 
+// Throws on all ranks if a message to one of them was lost. What it should have brought may then be anything,
+// so ask before it counts or points to something, and at the end.
+inline void all_arrived(const communicator& ranks) {
+  together(ranks, [] {});
+}
+
 // How a call's matrix, or its right-hand sides, lie over the ranks.
 struct given_rows {
   bool spread;     // else rank 0 has them all
