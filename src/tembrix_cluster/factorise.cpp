@@ -69,6 +69,8 @@ class cluster_factoriser {
 
     report_pivots(shape, worker.counts());
     const int64_t status = ranks_.agree(steps.failure.status());
+    // With flags that are set it would look like a stop.
+    if (status == message_lost && flags_) std::fill_n(flags_, a.supernode_count, 0);
     if (status <= 0) return status == 0 ? 0 : cluster_without_memory;
     return ranks_.value_of<int64_t>(0, ranks_.is_root() ? a.unpermuted_index[status - 1] : 0);
   }

@@ -234,6 +234,35 @@ TEST(Door, KeepsApartFromTheCallersMessages) {
   });
 }
 
+TEST(Door, ReportsEachLostMessage) {
+  on_ranks(2, [](const communicator& ranks) {
+    const auto a = typed_matrix<double>::grid(-2, 6, 6);
+    for (int distribution = 0; distribution < 4; ++distribution) {
+      for (const row_cut cut : {rows_in_order, rows_overlapping}) {
+        plain_door d(ranks, a, distribution, cut);
+        for (const int victim : {0, 1}) {
+          bool lost = true;
+          for (int message = 1; lost; ++message) {
+            SCOPED_TRACE(testing::Message() << "distribution " << distribution << ", message " << message
+                                            << " to rank " << victim);
+            {
+              const ozr_core::message_loss loss(ranks.rank() == victim ? message : 0);
+              const std::vector<double> solution = random_numbers<double>(a.order(), message);
+              const int64_t error = d.solve(a.times(solution), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+              EXPECT_TRUE(error == OZR_TEMBRIX_NO_MEMORY ||
+                          (error == 0 && close(d.x, d.part_of_solution(solution), 1e-12)))
+                  << "error " << error;
+              lost = loss.happened();
+            }
+            lost = ranks.value_of<int>(victim, lost);
+          }
+          EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+        }
+      }
+    }
+  });
+}
+
 TEST(Door, SurvivesEachRefusedRequest) {
   const auto a = typed_matrix<double>::grid(11, 4, 3);
   with_each_request_refused(2, [&](const communicator& ranks, const auto& starved) {
