@@ -13,11 +13,21 @@ namespace {
 template <class T, class Int>
 pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, const T* a) {
   if (!chosen.matching) return {};
-  const int64_t n = copy.rows().rows;
-  const workspace<T> values = needed<T>(copy.rows().entries());
+  // A quarter of the range is left for the right-hand sides and solutions, which are scaled too.
+  constexpr int most_exponent = std::numeric_limits<real_of<T>>::max_exponent * 3 / 4;
+  const pattern<Int>& rows = copy.rows();
+  const int64_t n = rows.rows;
+  const workspace<T> values = needed<T>(rows.entries());
   copy.gather(a, values.data());
-  const sparse_matrix<T, Int> matrix{copy.rows(), values.data(), chosen.unsymmetric(), 1};
+  if (chosen.unsymmetric()) {
+    const workspace<int64_t> row_start = needed<int64_t>(n + 1);
+    const workspace<double> moduli = needed<double>(rows.entries());
+    std::ranges::copy(rows.row_start, row_start.begin());
+    std::ranges::transform(values, moduli.begin(), [](T value) { return modulus(value); });
+    return match_rows<Int>({n, row_start.data(), rows.col_index.data(), moduli.data()}, most_exponent);
+  }
 
+  const sparse_matrix<T, Int> matrix{rows, values.data(), false, 1};
   // Word i + 1 is the start of row i until that row is filled, and then its end.
   const workspace<int64_t> row_start = needed<int64_t>(n + 2, 0);
   matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t, T) { ++row_start[i + 2]; });
@@ -29,11 +39,7 @@ pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, c
     col_index[k] = static_cast<Int>(j);
     moduli[k] = modulus(value);
   });
-
-  // A quarter of the range is left for the right-hand sides and solutions, which are scaled too.
-  constexpr int most_exponent = std::numeric_limits<real_of<T>>::max_exponent * 3 / 4;
-  const auto match = chosen.unsymmetric() ? match_rows<Int> : match_pairs<Int>;
-  return match({n, row_start.data(), col_index.data(), moduli.data()}, most_exponent);
+  return match_pairs<Int>({n, row_start.data(), col_index.data(), moduli.data()}, most_exponent);
 }
 
 // Of a normal number x > 0: the least k with x < 2^k.
