@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <numeric>
+#include <vector>
 
 #include "common/core/tuning.h"
 #include "common/tembrix/supernode_lists.h"
@@ -179,17 +180,23 @@ class analyser {
     const int64_t count = a.supernode_count;
     a.supernode_parent = needed<Int>(count);
     const workspace<Int> last_row = needed<Int>(count);
-    const auto for_each_listed = [&](const auto& visit) {
-      for_each_listed_row(a.n, a.column_supernode.data(), neighbours_of(graph), a.supernode_parent.data(),
-                          last_row.data(), visit);
-    };
     const workspace<int64_t> next = needed<int64_t>(count, 0);
-    for_each_listed([&](Int s, Int) { ++next[s - 1]; });
+    std::vector<Int> met;  // the supernodes as the rows meet them, since to find them again takes as long
+    for_each_listed_row(a.n, a.column_supernode.data(), neighbours_of(graph), a.supernode_parent.data(),
+                        last_row.data(), [&](Int s, Int) {
+                          ++next[s - 1];
+                          met.push_back(s);
+                        });
     a.row_index_start = needed<int64_t>(count + 1, 1);
     for (int64_t s = 0; s < count; ++s)
       a.row_index_start[s + 1] = a.row_index_start[s] + std::exchange(next[s], a.row_index_start[s] - 1);
-    a.row_indices = needed<Int>(a.row_index_start[count] - 1);
-    for_each_listed([&](Int s, Int row) { a.row_indices[next[s - 1]++] = row + 1; });
+    a.row_indices = needed<Int>(met.size());
+    // A row meets its own supernode first, and then only lower ones.
+    Int row = 0, own = 0;
+    for (const Int s : met) {
+      if (s >= own) own = s, ++row;
+      a.row_indices[next[s - 1]++] = row;
+    }
   }
 
   void lay_out_panels() {
@@ -243,9 +250,12 @@ class analyser {
       if (parent != 0) height[parent] = std::max<Int>(height[parent], height[s] + 1);
     }
     a.schedule = needed<Int>(a.supernode_count);
-    std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
-    std::sort(a.schedule.begin(), a.schedule.begin() + (a.trailing().first - 1),
-              [&](Int s, Int t) { return std::pair(height[s], s) < std::pair(height[t], t); });
+    const Int leading = static_cast<Int>(a.trailing().first - 1);
+    std::iota(a.schedule.begin() + leading, a.schedule.end(), leading + 1);
+    const workspace<Int> next = needed<Int>(a.supernode_count + 1, 0);  // of each height
+    for (Int s = 1; s <= leading; ++s) ++next[height[s] + 1];
+    std::partial_sum(next.begin(), next.end(), next.begin());
+    for (Int s = 1; s <= leading; ++s) a.schedule[next[height[s]]++] = s;
 
     // Every level costs a team some microseconds of waiting, and its work should take longer.
     constexpr double operations_a_supernode = 3000, operations_a_level = 30'000;

@@ -249,10 +249,11 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
 
   const workspace<int64_t> order = needed<int64_t>(groups.count), rank = needed<int64_t>(groups.leading);
   ozr::tembrix::postorder(groups.leading, groups.parent.data(), rank.data(), order.data());
-  std::iota(order.begin(), order.end(), 0);
-  std::sort(order.begin(), order.begin() + groups.leading, [&](int64_t a, int64_t b) {
-    return std::pair(node_of(a), rank[a]) < std::pair(node_of(b), rank[b]);
-  });
+  for (int64_t g = 0; g < groups.leading; ++g) order[rank[g]] = g;
+  std::iota(order.begin() + groups.leading, order.end(), groups.leading);
+  if (leaves > 1)
+    std::stable_sort(order.begin(), order.begin() + groups.leading,
+                     [&](int64_t a, int64_t b) { return node_of(a) < node_of(b); });
 
   // The columns of a group keep their order. `next` goes from its first new position to its end.
   const workspace<int64_t> next = needed<int64_t>(groups.count, 0);
