@@ -124,19 +124,21 @@ TEST(FftCommit, AFailureLeavesTheDescriptorUncommitted) {
 // The transform written out as a sum over all elements, more exact than the one under test.
 std::vector<complex> sums(const std::vector<complex>& data, const std::vector<std::int64_t>& lengths,
                           int direction) {
+  const std::int64_t elements = data.size();
+  std::vector<std::complex<long double>> roots;
+  for (std::int64_t k = 0; k < elements; ++k)
+    roots.push_back(std::polar(1.0L, -2 * std::numbers::pi_v<long double> * direction * k / elements));
   std::vector<complex> result(data.size());
-  for (std::size_t j = 0; j < data.size(); ++j) {
+  for (std::int64_t j = 0; j < elements; ++j) {
     std::complex<long double> sum = 0;
-    for (std::size_t k = 0; k < data.size(); ++k) {
-      long double turns = 0;
-      std::int64_t j_rest = j, k_rest = k;
+    for (std::int64_t k = 0; k < elements; ++k) {
+      std::int64_t turns = 0, j_rest = j, k_rest = k;
       for (const std::int64_t n : lengths) {
-        turns += static_cast<long double>(j_rest % n * (k_rest % n) % n) / n;
+        turns += j_rest % n * (k_rest % n) % n * (elements / n);
         j_rest /= n;
         k_rest /= n;
       }
-      sum += std::complex<long double>(data[k]) *
-             std::polar(1.0L, -2 * std::numbers::pi_v<long double> * direction * turns);
+      sum += std::complex<long double>(data[k]) * roots[turns % elements];
     }
     result[j] = complex(sum);
   }
@@ -207,6 +209,59 @@ TEST(FftCompute, CallersTransformALineInPlace) {
   EXPECT_TRUE(close(line, data, tolerance<float>(1000)));
   EXPECT_EQ(ozr_dft_free_descriptor(&descriptor), 0);
   EXPECT_EQ(descriptor, nullptr);
+}
+
+template <class R>
+void expect_sums(std::int64_t n) {
+  using T = std::complex<R>;
+  SCOPED_TRACE(testing::Message() << n << " elements of " << 2 * sizeof(R) << " bytes");
+  const auto transformed = [&](std::int32_t domain, auto compute, std::vector<T> data) {
+    ozr_dft_descriptor* descriptor = nullptr;
+    EXPECT_EQ((sizeof(R) == 4 ? ozr_dft_create_descriptor_s_1d : ozr_dft_create_descriptor_d_1d)(&descriptor,
+                                                                                                 domain, n),
+              0);
+    EXPECT_EQ(ozr_dft_commit_descriptor(descriptor), 0);
+    EXPECT_EQ(compute(descriptor, data.data()), 0);
+    EXPECT_EQ(ozr_dft_free_descriptor(&descriptor), 0);
+    return std::vector<complex>(data.begin(), data.end());
+  };
+  const double near = tolerance<T>(n, 2);
+  const auto data = random_numbers<T>(n, 1);
+  const std::vector<complex> exact(data.begin(), data.end());
+  EXPECT_TRUE(close(transformed(OZR_DFT_COMPLEX, ozr_dft_compute_forward, data), sums(exact, {n}, 1), near));
+  EXPECT_TRUE(
+      close(transformed(OZR_DFT_COMPLEX, ozr_dft_compute_backward, data), sums(exact, {n}, -1), near));
+
+  // Real data stand two by two in the complex elements that their transform takes.
+  const std::int64_t half = n / 2 + 1;
+  std::vector<T> pairs(half), results(half);
+  std::vector<complex> real(n), mirrored(n);
+  for (std::int64_t k = 0; k < n; ++k) {
+    real[k] = data[k].real();
+    reinterpret_cast<R*>(pairs.data())[k] = data[k].real();
+  }
+  std::vector<complex> expected = sums(real, {n}, 1);
+  expected.resize(half);
+  EXPECT_TRUE(close(transformed(OZR_DFT_REAL, ozr_dft_compute_forward, pairs), expected, near));
+
+  for (std::int64_t k = 0; k < half; ++k) {
+    results[k] = 2 * k % n == 0 ? data[k % n].real() : data[k];
+    mirrored[(n - k) % n] = std::conj(complex(results[k]));
+    mirrored[k % n] = results[k];
+  }
+  std::vector<complex> back = transformed(OZR_DFT_REAL, ozr_dft_compute_backward, results), numbers;
+  for (std::int64_t k = 0; k < n; ++k)
+    numbers.push_back(k % 2 == 0 ? back[k / 2].real() : back[k / 2].imag());
+  EXPECT_TRUE(close(numbers, sums(mirrored, {n}, -1), near));
+}
+
+TEST(FftCompute, LinesOfEveryLengthAreTheirSums) {
+  std::vector<std::int64_t> lengths = {1024, 1536, 2002, 2520};
+  for (std::int64_t n = 1; n <= 300; ++n) lengths.push_back(n);
+  for (const std::int64_t n : lengths) {
+    expect_sums<float>(n);
+    expect_sums<double>(n);
+  }
 }
 
 // Long lines in four steps, on lengths that are short enough to check.

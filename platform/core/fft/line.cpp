@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <iterator>
+#include <limits>
+#include <type_traits>
 #include <utility>
 
 #include "common/workspace.h"
@@ -10,24 +13,20 @@
 namespace ozr_core {
 namespace {
 
-// Calls visit(factor), with the factor as a type, for the factors of the passes. Returns what is left of the
-// length.
-template <class Visit>
-int64_t for_each_factor(int64_t length, const Visit& visit) {
-  const auto take = [&](auto factor) {
-    for (; length % factor == 0; length /= factor) visit(factor);
-  };
-  [&]<int... factors>(std::integer_sequence<int, factors...>) {
-    (take(std::integral_constant<int, factors>()), ...);
-  }
-  (std::integer_sequence<int, 4, 2, 3, 5, 7, 11, 13>());
-  return length;
+constexpr int factors[] = {8, 4, 2, 3, 5, 7, 11, 13};
+
+// By which the next pass divides the length; 0 when no pass can.
+int factor_of(int64_t length) {
+  for (const int factor : factors)
+    if (length % factor == 0) return factor;
+  return 0;
 }
 
 // 0 for a length that needs no convolution.
 int64_t convolution_length(int64_t length) {
-  if (for_each_factor(length, [](int) {}) == 1) return 0;
-  return std::bit_ceil(static_cast<uint64_t>(2 * length - 1));
+  int64_t rest = length;
+  while (const int factor = factor_of(rest)) rest /= factor;
+  return rest == 1 ? 0 : std::bit_ceil(static_cast<uint64_t>(2 * length - 1));
 }
 
 template <bool forward, class R>
@@ -50,16 +49,60 @@ struct neighbours {
 
   neighbours operator+(neighbours other) const { return {values + other.values}; }
   neighbours operator-(neighbours other) const { return {values - other.values}; }
-  neighbours operator*(std::complex<R> factor) const {
-    return {values * factor.real() + times_i().values * factor.imag()};
-  }
-  neighbours times_i() const {
+  neighbours operator*(R factor) const { return {values * factor}; }
+  neighbours times_i() const { return {negated<true>(exchanged())}; }
+  // Real and imaginary parts change places.
+  vector exchanged() const {
     return [&]<size_t... k>(std::index_sequence<k...>) {
-      return neighbours{__builtin_shufflevector(values, values, (k ^ 1)...) * vector{(k % 2 ? 1 : -1)...}};
+      return __builtin_shufflevector(values, values, (k ^ 1)...);
+    }
+    (std::make_index_sequence<2 * count>());
+  }
+  // Changes the signs of all real parts, or of all imaginary ones.
+  template <bool real>
+  static vector negated(vector parts) {
+    using integer = std::conditional_t<sizeof(R) == 4, int32_t, int64_t>;
+    typedef integer bits __attribute__((vector_size(sizeof(vector))));
+    constexpr integer sign = std::numeric_limits<integer>::min();
+    return [&]<size_t... k>(std::index_sequence<k...>) {
+      return (vector)((bits)parts ^ bits{(k % 2 == real ? 0 : sign)...});
     }
     (std::make_index_sequence<2 * count>());
   }
 };
+
+// Factors for neighbours, one for each of them or one for all.
+template <bool forward, class R, int count>
+struct twiddles {
+  using vector = typename neighbours<R, count>::vector;
+  vector real, imaginary;
+
+  twiddles() = default;
+  // The second neighbour's root lies `step` behind the first one's.
+  explicit twiddles(const std::complex<R>* root, int64_t step = 0) {
+    const auto first = neighbours<R, 1>::load(root).values,
+               second = neighbours<R, 1>::load(root + step).values;
+    [&]<size_t... k>(std::index_sequence<k...>) {
+      real = __builtin_shufflevector(first, second, (k % 4 / 2 * 2)...);
+      imaginary = neighbours<R, count>::template negated<forward>(
+          __builtin_shufflevector(first, second, (k % 4 / 2 * 2 + 1)...));
+    }
+    (std::make_index_sequence<2 * count>());
+  }
+  neighbours<R, count> operator*(neighbours<R, count> term) const {
+    return {term.values * real + term.exchanged() * imaginary};
+  }
+};
+
+template <bool forward, class Terms>
+[[gnu::always_inline]] inline void transform_4(Terms& a, Terms& b, Terms& c, Terms& d) {
+  const Terms even = a + c, odd = a - c;
+  const Terms sum = b + d, difference = (b - d).times_i();
+  a = even + sum;
+  b = forward ? odd - difference : odd + difference;
+  c = even - sum;
+  d = forward ? odd + difference : odd - difference;
+}
 
 // The transform of a few terms, in place; turns[q] is the root of their number to the power of q.
 template <bool forward, int parts, class Terms, class R>
@@ -69,19 +112,37 @@ template <bool forward, int parts, class Terms, class R>
     terms[1] = terms[0] - terms[1];
     terms[0] = sum;
   } else if constexpr (parts == 4) {
-    const Terms even = terms[0] + terms[2], odd = terms[0] - terms[2];
-    const Terms sum = terms[1] + terms[3], difference = (terms[1] - terms[3]).times_i();
-    terms[0] = even + sum;
-    terms[1] = forward ? odd - difference : odd + difference;
-    terms[2] = even - sum;
-    terms[3] = forward ? odd + difference : odd - difference;
-  } else {
-    Terms sums[parts];
-    for (int r = 0; r < parts; ++r) {
-      sums[r] = terms[0];
-      for (int q = 1; q < parts; ++q) sums[r] = sums[r] + terms[q] * turns[q * r % parts];
+    transform_4<forward>(terms[0], terms[1], terms[2], terms[3]);
+  } else if constexpr (parts == 8) {
+    auto& [a, b, c, d, e, f, g, h] = terms;
+    transform_4<forward>(a, c, e, g);
+    transform_4<forward>(b, d, f, h);
+    const R half = turns[1].real();  // the square root of a half
+    const auto turn = [](Terms x) { return forward ? Terms{} - x.times_i() : x.times_i(); };
+    const Terms odd[] = {b, (d + turn(d)) * half, turn(f), (turn(h) - h) * half}, even[] = {a, c, e, g};
+    for (int k = 0; k < 4; ++k) {
+      terms[k] = even[k] + odd[k];
+      terms[k + 4] = even[k] - odd[k];
     }
-    std::copy_n(sums, parts, terms);
+  } else {
+    // The roots of q and -q are conjugate, and so are what they contribute.
+    constexpr int pairs = parts / 2;
+    Terms sums[pairs], differences[pairs];
+    const Terms first = terms[0];
+    for (int q = 1; q <= pairs; ++q) {
+      sums[q - 1] = terms[q] + terms[parts - q];
+      differences[q - 1] = (terms[q] - terms[parts - q]).times_i();
+      terms[0] = terms[0] + sums[q - 1];
+    }
+    for (int r = 1; r <= pairs; ++r) {
+      Terms along = first, across{};
+      for (int q = 1; q <= pairs; ++q) {
+        along = along + sums[q - 1] * turns[q * r % parts].real();
+        across = across + differences[q - 1] * turns[q * r % parts].imag();
+      }
+      terms[r] = along + across;
+      terms[parts - r] = along - across;
+    }
   }
 }
 
@@ -94,16 +155,57 @@ void split(int64_t lines, int64_t part_length, const std::complex<R>* roots, con
   std::complex<R> turns[parts];
   for (int q = 0; q < parts; ++q) turns[q] = turned<forward>(roots[q * distance]);
 
-  for (int64_t start = 0; start < distance; start += lines) {
-    std::complex<R> twiddles[parts];
-    for (int q = 1; q < parts; ++q) twiddles[q] = turned<forward>(roots[q * start]);
+  const auto split_element = [&](int64_t start, const auto& twist) {
     for (int64_t line = 0; line < lines; line += width) {
       neighbours<R, width> terms[parts];
       for (int q = 0; q < parts; ++q) terms[q] = terms[q].load(source + start + q * distance + line);
       butterfly<forward>(terms, turns);
-      for (int q = 1; q < parts; ++q) terms[q] = terms[q] * twiddles[q];
+      twist(terms);
       for (int q = 0; q < parts; ++q) terms[q].store(target + parts * start + q * lines + line);
     }
+  };
+  split_element(0, [](auto&) {});
+  for (int64_t start = lines; start < distance; start += lines) {
+    twiddles<forward, R, width> turning[parts];
+    for (int q = 1; q < parts; ++q) turning[q] = twiddles<forward, R, width>(roots + q * start);
+    split_element(start, [&](auto& terms) {
+      for (int q = 1; q < parts; ++q) terms[q] = turning[q] * terms[q];
+    });
+  }
+}
+
+// The same for a single line, of which two neighbours go at once.
+template <bool forward, int parts, class R>
+void split_line(int64_t part_length, const std::complex<R>* roots, const std::complex<R>* source,
+                std::complex<R>* target) {
+  std::complex<R> turns[parts];
+  for (int q = 0; q < parts; ++q) turns[q] = turned<forward>(roots[q * part_length]);
+  for (int64_t start = 0; start < part_length; start += 2) {
+    neighbours<R, 2> terms[parts];
+    for (int q = 0; q < parts; ++q) terms[q] = terms[q].load(source + start + q * part_length);
+    butterfly<forward>(terms, turns);
+    for (int q = 1; q < parts; ++q) terms[q] = twiddles<forward, R, 2>(roots + q * start, q) * terms[q];
+    std::complex<R>* const to = target + parts * start;
+    for (int q = 0; q < parts; q += 2) {
+      const auto &a = terms[q].values, &b = terms[q + 1].values;
+      neighbours<R, 2>{__builtin_shufflevector(a, b, 0, 1, 4, 5)}.store(to + q);
+      neighbours<R, 2>{__builtin_shufflevector(a, b, 2, 3, 6, 7)}.store(to + parts + q);
+    }
+  }
+}
+
+template <bool forward, int parts, class R>
+void run_pass(int64_t lines, int64_t part_length, const std::complex<R>* roots, const std::complex<R>* source,
+              std::complex<R>* target) {
+  constexpr int widest = 32 / sizeof(std::complex<R>);
+  if constexpr (parts % 2 == 0) {
+    if (lines == 1 && part_length % 2 == 0)
+      return split_line<forward, parts>(part_length, roots, source, target);
+  }
+  if (lines % widest == 0) {
+    split<forward, parts, widest>(lines, part_length, roots, source, target);
+  } else {
+    split<forward, parts, 1>(lines, part_length, roots, source, target);
   }
 }
 
@@ -112,20 +214,19 @@ void split(int64_t lines, int64_t part_length, const std::complex<R>* roots, con
 template <bool forward, class R>
 void run_passes(int64_t length, const std::complex<R>* roots, const std::complex<R>* source,
                 std::complex<R>* target, std::complex<R>* work) {
-  constexpr int widest = 32 / sizeof(std::complex<R>);
   if (length == 1) *target = *source;
-  int64_t lines = 1, part_length = length;
-  for_each_factor(length, [&](auto parts) {
+  for (int64_t lines = 1, part_length = length; part_length > 1;) {
+    const int parts = factor_of(part_length);
     part_length /= parts;
     std::complex<R>* const to = part_length == 1 || source == work ? target : work;
-    if (lines % widest == 0) {
-      split<forward, parts, widest>(lines, part_length, roots, source, to);
-    } else {
-      split<forward, parts, 1>(lines, part_length, roots, source, to);
+    [&]<size_t... k>(std::index_sequence<k...>) {
+      ((parts == factors[k] ? run_pass<forward, factors[k]>(lines, part_length, roots, source, to) : void()),
+       ...);
     }
+    (std::make_index_sequence<std::size(factors)>());
     source = to;
     lines *= parts;
-  });
+  }
 }
 
 }  // namespace
