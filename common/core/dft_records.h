@@ -10,7 +10,9 @@ namespace ozr {
 
 struct dft_node;
 
-// Transforms one line. The workspace is as large as the node says. Source and destination may be the same.
+// Transforms one line. The workspace is as large as the node says. Source and destination may be the same. With
+// the root of real data, one side has `length` real elements and the other `half_length` complex ones, for which
+// both have room.
 using dft_line_function = std::int32_t(const void* source, void* destination, const dft_node* line,
                                        void* workspace);
 

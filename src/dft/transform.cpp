@@ -9,6 +9,7 @@
 #include <atomic>
 #include <complex>
 #include <cstdint>
+#include <type_traits>
 
 #include "common/workspace.h"
 #include "ozr/dft.h"
@@ -33,25 +34,13 @@ strides strides_of(const dft_node& root, int side) {
 // Of a real line's transform, the first half. The rest is its mirror image.
 constexpr int64_t half(int64_t length) { return length / 2 + 1; }
 
-template <class R>
-void load(const std::complex<R>* from, int64_t stride, int64_t n, bool halved, std::complex<R>* line) {
-  const int64_t stored = halved ? half(n) : n;
-  for (int64_t i = 0; i < stored; ++i) line[i] = from[i * stride];
-  for (int64_t i = stored; i < n; ++i) line[i] = std::conj(line[n - i]);
+template <class T>
+void load(const T* from, int64_t stride, int64_t count, T* line) {
+  for (int64_t i = 0; i < count; ++i) line[i] = from[i * stride];
 }
-template <class R>
-void load(const R* from, int64_t stride, int64_t n, bool, std::complex<R>* line) {
-  for (int64_t i = 0; i < n; ++i) line[i] = from[i * stride];
-}
-template <class R>
-void store(const std::complex<R>* line, int64_t n, bool halved, R scale, std::complex<R>* to,
-           int64_t stride) {
-  const int64_t stored = halved ? half(n) : n;
-  for (int64_t i = 0; i < stored; ++i) to[i * stride] = scale * line[i];
-}
-template <class R>
-void store(const std::complex<R>* line, int64_t n, bool, R scale, R* to, int64_t stride) {
-  for (int64_t i = 0; i < n; ++i) to[i * stride] = scale * line[i].real();
+template <class T, class R>
+void store(const T* line, int64_t count, R scale, T* to, int64_t stride) {
+  for (int64_t i = 0; i < count; ++i) to[i * stride] = scale * line[i];
 }
 
 // Calls work(part, parts) for all parts, on several threads where there is much to do. Returns a status.
@@ -74,10 +63,11 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
   dft_line_function* const run = line_function<R>(along, forward);
   const int64_t n = along.length, axis = along.index;
   const bool real = root.domain == OZR_DFT_REAL, halved = real && axis == 0;
-  const int64_t lines = (real ? root.half_elements : root.elements) / (halved ? half(n) : n);
+  const int64_t stored = halved ? half(n) : n;
+  const int64_t lines = (real ? root.half_elements : root.elements) / stored;
   const R scale = static_cast<R>(forward ? along.forward_scale : along.backward_scale);
   return share_work(root, lines, [&](int64_t part, int64_t parts) -> int32_t {
-    const workspace<std::complex<R>> line(n);
+    const workspace<std::complex<R>> line(stored);
     const workspace<std::byte> work(static_cast<int64_t>(along.workspace_bytes));
     if (!line || !work) return OZR_DFT_NO_MEMORY;
     std::complex<R>* const values = line.data();
@@ -90,9 +80,11 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
         to_start += rest % count * to_strides[other->index];
         rest /= count;
       }
-      load(from + from_start, from_strides[axis], n, halved, values);
+      load(from + from_start, from_strides[axis], std::is_same_v<From, R> ? n : stored,
+           reinterpret_cast<From*>(values));
       run(values, values, &along, work.data());
-      store(values, n, halved, scale, to + to_start, to_strides[axis]);
+      store(reinterpret_cast<const To*>(values), std::is_same_v<To, R> ? n : stored, scale, to + to_start,
+            to_strides[axis]);
     }
     return 0;
   });

@@ -8,11 +8,30 @@ using namespace ozr_core;
 namespace ozr_core {
 namespace {
 
-template <class R, bool forward>
+template <class R, auto line, bool forward>
 int32_t run_line(const void* source, void* target, const dft_node* node, void* workspace) {
   using complex = std::complex<R>;
-  core_node<R>(*node).line.template run<forward>(
-      static_cast<const complex*>(source), static_cast<complex*>(target), static_cast<complex*>(workspace));
+  (core_node<R>(*node).*line)
+      .template run<forward>(static_cast<const complex*>(source), static_cast<complex*>(target),
+                             static_cast<complex*>(workspace));
+  return 0;
+}
+
+template <auto line, class R>
+int32_t prepare(fft_node<R>& node) {
+  using transform = std::remove_reference_t<decltype(node.*line)>;
+  workspace<std::complex<R>> tables(transform::table_size(node.length));
+  if (!tables || !transform::fill_tables(node.length, tables.data())) return OZR_DFT_NO_MEMORY;
+  node.*line = {node.length, tables.data()};
+  node.tables = std::move(tables);
+  node.workspace_bytes = (node.*line).work_size() * sizeof(std::complex<R>);
+  if constexpr (fft_node<R>::is_single) {
+    node.forward_single = run_line<R, line, true>;
+    node.backward_single = run_line<R, line, false>;
+  } else {
+    node.forward_double = run_line<R, line, true>;
+    node.backward_double = run_line<R, line, false>;
+  }
   return 0;
 }
 
@@ -65,19 +84,8 @@ int32_t commit(dft_node* root) {
 template <class R>
 int32_t prepare_line(fft_node<R>& node) {
   if (node.length < 1) return OZR_DFT_INVALID;
-  workspace<std::complex<R>> tables(line_transform<R>::table_size(node.length));
-  if (!tables || !line_transform<R>::fill_tables(node.length, tables.data())) return OZR_DFT_NO_MEMORY;
-  node.line = {node.length, tables.data()};
-  node.tables = std::move(tables);
-  node.workspace_bytes = node.line.work_size() * sizeof(std::complex<R>);
-  if constexpr (fft_node<R>::is_single) {
-    node.forward_single = run_line<R, true>;
-    node.backward_single = run_line<R, false>;
-  } else {
-    node.forward_double = run_line<R, true>;
-    node.backward_double = run_line<R, false>;
-  }
-  return 0;
+  return node.domain == OZR_DFT_REAL && node.index == 0 ? prepare<&fft_node<R>::real_line>(node)
+                                                        : prepare<&fft_node<R>::line>(node);
 }
 template int32_t prepare_line(fft_node<float>&);
 template int32_t prepare_line(fft_node<double>&);

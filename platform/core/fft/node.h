@@ -7,7 +7,7 @@
 #include "common/core/dft_records.h"
 #include "common/workspace.h"
 #include "ozr/dft.h"
-#include "platform/core/fft/line.h"
+#include "platform/core/fft/real_line.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {
@@ -22,6 +22,7 @@ struct fft_node : ozr::dft_node {
 
   workspace<std::complex<R>> tables;
   line_transform<R> line;            // works on those
+  real_line_transform<R> real_line;  // does instead, in the root of real data
   ozr::dft_dimension own_dimension;  // where no caller describes the dimensions
   int64_t own_words[5];
   void* own_services[static_cast<int>(ozr::dft_thread_service::count)];
