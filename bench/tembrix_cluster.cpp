@@ -78,6 +78,7 @@ BENCHMARK_CAPTURE(cluster, solve_in_core, in_core, OZR_TEMBRIX_SOLVE)->Apply(on_
 BENCHMARK_CAPTURE(cluster, cholesky_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_FACTORISE)
     ->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, solve_from_rank_0, OZR_TEMBRIX_ALL_ON_RANK_0, OZR_TEMBRIX_SOLVE)->Apply(on_ranks);
+BENCHMARK_CAPTURE(cluster, analyse_by_rows, OZR_TEMBRIX_X_ON_RANK_0, OZR_TEMBRIX_ANALYSE)->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, cholesky_by_rows, OZR_TEMBRIX_X_ON_RANK_0, OZR_TEMBRIX_FACTORISE)->Apply(on_ranks);
 BENCHMARK_CAPTURE(cluster, solve_by_rows, OZR_TEMBRIX_X_ON_RANK_0, OZR_TEMBRIX_SOLVE)->Apply(on_ranks);
 

@@ -36,7 +36,8 @@ struct cluster_factor_arguments : factor_arguments<T, Int> {
   // on.
   const std::int64_t* target_start = nullptr;
   const Int *target_first_row = nullptr, *target_rows = nullptr;
-  // Variable blocks.
+  // Variable blocks. `block_size`, argument 57, must then be the rows of the largest, which sizes the scratch:
+  // with less, memory is ruined.
   const std::int64_t* vbsr_row_offset = nullptr;  // only passed on; may be null
   const std::int64_t* value_count = nullptr;
 };

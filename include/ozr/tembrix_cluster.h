@@ -6,7 +6,8 @@
    OZR_TEMBRIX_ALONE. The library doesn't link MPICH; it uses the one that the program has loaded and started.
    Without that, its handles give OZR_TEMBRIX_NO_MEMORY.
 
-   Every rank makes each call, with the same scalars, perm and control but for the two positions of its rows.
+   Every rank makes each call, with the same scalars, perm and control but for the two positions of its rows;
+   scalars or positions that differ give OZR_TEMBRIX_WRONG_CALL. The caller's own messages may be under way.
    All get the same error and the same written positions. A rank factorises and solves on one thread. */
 #ifndef OZR_TEMBRIX_CLUSTER_H
 #define OZR_TEMBRIX_CLUSTER_H
