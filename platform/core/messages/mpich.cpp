@@ -58,7 +58,7 @@ class patience {
     if (++looks_ < busy_looks) return;
     const auto now = std::chrono::steady_clock::now();
     if (looks_ == busy_looks) start_ = now;
-    if (now - start_ < 500us) {
+    if (now - start_ < 5ms) {
       sched_yield();
     } else {
       std::this_thread::sleep_for(std::min<std::chrono::nanoseconds>((now - start_) / 16, 1ms));
