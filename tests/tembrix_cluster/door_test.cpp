@@ -161,6 +161,27 @@ TEST(Door, GivesAllRanksTheErrorOfAFactorisation) {
   });
 }
 
+TEST(Door, PrintsItsFiguresOnRank0) {
+  for (const row_cut cut : {rows_in_order, rows_reversed}) {  // two roads
+    const ozr_core::captured_output output;
+    on_ranks(2, [&](const communicator& ranks) {
+      const auto a = typed_matrix<double>::grid(2, 6, 6);
+      plain_door d(ranks, a, 1, cut);
+      d.message_level = 1;
+      EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+      if (!ranks.is_root()) return;
+      const std::string text = output.text();
+      for (const std::string line :
+           {"Unknowns                               : 36\n", "Entries of the matrix                  : 96\n",
+            "Supernodes   ", "Pivots replaced                        : 0\n", "Backward error  "}) {
+        const std::size_t at = text.find(line);
+        EXPECT_NE(at, std::string::npos) << line << text;
+        EXPECT_EQ(text.find(line, at + 1), std::string::npos) << line << text;
+      }
+    });
+  }
+}
+
 TEST(Door, RefusesAWrongCallOfAnyRankAndChangesNothing) {
   const struct {
     const char* what;

@@ -138,6 +138,8 @@ class assembled_road final : public cluster_road<T, Int> {
     if (problem_) problem_->matrix(factors_[number - 1]).residual(op, columns, b, x, r);
   }
 
+  factor_shape<Int> shape() const override { return problem_->structure.shape(); }
+
   const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
     const double* sums = nullptr;
     together(ranks, [&] { sums = problem_ ? problem_->row_sums(factors_[number - 1], op) : nullptr; });

@@ -13,6 +13,7 @@
 #include "common/tembrix/builds.h"
 #include "common/tembrix_cluster/entries.h"
 #include "ozr/tembrix_cluster.h"
+#include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/refinement.h"
 #include "src/tembrix_cluster/door/assembled_road.h"
@@ -130,14 +131,15 @@ struct cluster_solver : handle_owner {
   // others 0 or that the result is not accurate.
   virtual pds_factor_record<Int>* analyse(const door_call<Int>& call) = 0;
   virtual int factorise(const door_call<Int>& call) = 0;
-  virtual int solve(const door_call<Int>& call) = 0;
+  virtual int solve(const door_call<Int>& call, double& backward_error) = 0;
+  virtual matrix_figures figures() const = 0;  // on rank 0
 };
 
 // What a rank knows of a matrix before the analysis.
 struct checked_input {
   settings chosen;
   given_rows rows;
-  int64_t entries;
+  int64_t entries, all_entries;  // of this rank, and of all
   // Each rank can work on its own rows: they are single, disjoint, and in the order of the ranks.
   bool stays_spread;
 };
@@ -173,7 +175,11 @@ class cluster_solver_of final : public cluster_solver<Int> {
     return chosen().schur_mode != 0 ? unmeasured(counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
 
-  int solve(const door_call<Int>& call) override {
+  matrix_figures figures() const override {
+    return {input_.all_entries, road_->shape(), chosen().unsymmetric()};
+  }
+
+  int solve(const door_call<Int>& call, double& backward_error) override {
     call.control[control::refinement_steps] = 0;
     if (call.nrhs == 0) return OZR_TEMBRIX_SUCCESS;
     const Int form = call.control[control::distributed_input];
@@ -192,7 +198,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
                                    call.steps().stage,
                                    call.partial_mode(chosen())};
     road_->solve(ranks_, call.factor_number, request);
-    const int error = request.is_whole() ? refine_together(call, request)
+    const int error = request.is_whole() ? refine_together(call, request, backward_error)
                                          : unmeasured(counts_[call.factor_number - 1]->replaced);
 
     if (form == distribution::x_by_rows) hand_out(call, rows, request.x);
@@ -206,7 +212,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
  private:
   const settings& chosen() const { return input_.chosen; }
 
-  int refine_together(const door_call<Int>& call, const solve_request<T>& request) {
+  int refine_together(const door_call<Int>& call, const solve_request<T>& request, double& backward_error) {
     enum : int64_t { find_residual, find_correction };
     const Int asked = call.control[control::refinement_limit];
     if (asked > 0 && road_->refine(ranks_, call.factor_number, request, asked))
@@ -225,7 +231,8 @@ class cluster_solver_of final : public cluster_solver<Int> {
           [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);
-          });
+          },
+          &backward_error);
     };
     const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
       task == find_residual ? residual(columns, nullptr, nullptr, nullptr)
@@ -271,6 +278,7 @@ checked_input check_input(const communicator& ranks, const door_call<Int>& call)
     }
     check_call(ranks, call, input.chosen, input.entries);
   });
+  input.all_entries = ranks.sum(input.entries);
   require_same(ranks, std::array{input.chosen.marked_rows});
   input.stays_spread = lie_in_order(ranks, input.rows) && input.chosen.block_size == 1;
   together(ranks, [&] {
@@ -312,16 +320,28 @@ int run(void* slots, const door_call<Int>& call, const int32_t* communicator_han
     runs = call.steps();
   });
   require_same(callers, common_words(call));
+  call_report report(call.message_level == 1 && callers.is_root());
   if (runs.analyse) analyse(callers, *handle, call);
-  if (!runs.factorise && !runs.solve) return OZR_TEMBRIX_SUCCESS;
-
   cluster_solver<Int>* const held = owner_of<cluster_solver<Int>>(*handle);
-  together(callers, [&] {
-    require(held != nullptr);
-    held->check(callers, call);
-  });
-  const int error = runs.factorise ? held->factorise(call) : OZR_TEMBRIX_SUCCESS;
-  return runs.solve ? held->solve(call) : error;
+  if (runs.analyse && report) report.analysed(held->figures());
+
+  int error = OZR_TEMBRIX_SUCCESS;
+  if (runs.factorise || runs.solve) {
+    together(callers, [&] {
+      require(held != nullptr);
+      held->check(callers, call);
+    });
+  }
+  if (runs.factorise) {
+    error = held->factorise(call);
+    report.factorised(call.control[control::bad_pivots]);
+  }
+  if (runs.solve) {
+    error = held->solve(call, report.backward_error);
+    report.solved();
+  }
+  report.finished();
+  return error;
 }
 
 // The ranks' last agreement can fail on one of them as well.

@@ -54,6 +54,7 @@ class record_road final : public cluster_road<T, Int> {
     analyse_record(ranks, chosen_, marks, record_);
   }
   pds_factor_record<Int>* factor_record() override { return &record_; }
+  factor_shape<Int> shape() const override { return shape_of(record_); }
 
   ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
     const level_groups<Int> groups = attach(ranks, call.factor_number);

@@ -60,6 +60,8 @@ struct cluster_road {
   virtual bool refine(const communicator&, Int /*number*/, const solve_request<T>&, Int /*steps*/) {
     return false;
   }
+  // Rank 0 knows it.
+  virtual factor_shape<Int> shape() const = 0;
   // For the handle's slot, where the road has one.
   virtual pds_factor_record<Int>* factor_record() { return nullptr; }
 };
