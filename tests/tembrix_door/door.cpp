@@ -206,6 +206,28 @@ TEST(Door, RefinesAfterAReplacedPivotAndOwnsUpWhenThatDoesNotHelp) {
   EXPECT_EQ(s.solve({1, not_a_number<double>(), 0}), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// Pairs of constraints that are nearly the same. Their zeros on the diagonal are replaced, and the factor's matrix is
+// so far from A in these few directions that refinement leads nowhere.
+TEST(Door, SolvesWhatRefinementCannotAfterFewReplacedPivots) {
+  for (const int type : {-2, 11}) {
+    const auto grid = real_matrix::grid(type, 9, 8);
+    real_matrix a(type, 82);
+    std::ranges::copy(grid.rows, a.rows.begin());
+    for (int i = 72; i < 82; ++i) {
+      for (const auto& [j, value] :
+           {std::pair{6 * (i / 2 - 36), 1.}, {70 - 5 * (i / 2 - 36), i % 2 ? -1. : -1 + 1e-5}}) {
+        a.set(j, i, value);
+        if (type == 11) a.set(i, j, value);
+      }
+    }
+    const std::vector<double> b = a.times(random_numbers<double>(82, 4));
+    real_door d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+    EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+    EXPECT_TRUE(close(a.times(d.x), b, 1e-12));
+  }
+}
+
 // Units of measure, which scale rows and columns, say nothing about a pivot.
 TYPED_TEST(Door, KeepsPivotsThatAreSmallByTheirUnitsOnly) {
   using T = typename TypeParam::element;
@@ -220,7 +242,8 @@ TYPED_TEST(Door, KeepsPivotsThatAreSmallByTheirUnitsOnly) {
       three.set(i, i, units[i] * units[i]);
       if (i > 0) three.set(i - 1, i, units[i - 1] * units[i] / 8);
     }
-    for (const auto& [a, x] : {std::pair{two, std::vector<T>{3, 2}}, {three, {3, T(2 * tiny), T(5 / tiny)}}}) {
+    for (const auto& [a, x] :
+         {std::pair{two, std::vector<T>{3, 2}}, {three, {3, T(2 * tiny), T(5 / tiny)}}}) {
       door<T, I> d(a);
       EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
       EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0) << type;

@@ -139,8 +139,8 @@ class solver_of final : public solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), problem_.row_sums(kept, op), request, call.control, residual, correction,
-                  &backward_error);
+    return refine(problem_.order(), problem_.row_sums(kept, op), kept.counts.replaced, request, call.control,
+                  residual, correction, &backward_error);
   }
 
   problem<T, Int> problem_;

@@ -6,9 +6,11 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <vector>
 
 #include "common/tembrix/scalars.h"
 #include "src/tembrix/door/columns.h"
+#include "src/tembrix/door/krylov.h"
 
 namespace ozr::tembrix::door {
 
@@ -16,7 +18,12 @@ using ozr::tembrix::modulus;
 
 template <class T>
 inline constexpr double accurate_enough = 1000 * double{std::numeric_limits<ozr::real_of<T>>::epsilon()};
-inline constexpr int most_mending_steps = 10;
+// Refinement goes on to here as long as it helps.
+template <class T>
+inline constexpr double well_solved = accurate_enough<T> / 100;
+inline constexpr int most_mending_steps = 10, most_krylov_steps = 100;
+// With more of them there is little hope for the Krylov method.
+inline constexpr int64_t most_replaced_pivots = 50;
 
 // The largest |r(i)| / (row_sums(i) * largest |x| + |b(i)|); infinite when that is no number.
 template <class T>
@@ -44,17 +51,48 @@ double backward_error(int64_t n, const double* row_sums, const T* b, const T* x,
 }
 
 struct measured {
-  bool accurate;
   int steps;
   double error;  // the largest of all columns
 };
 
-// Measures the columns of x and refines those that need it, while their errors halve. Each keeps its best.
+// Goes on where refinement has left a column with such an error. Answers the one that remains.
+template <class T, class Residual, class Solve>
+double mend_by_krylov(int64_t n, const double* row_sums, const T* b, T* x, double error, int& steps,
+                      const Residual& residual, const Solve& solve) {
+  const workspace<T> trial(n), r(n);
+  if (!trial || !r) return error;
+  // A useless factor may have left an x so large that it hides every error.
+  const double given = weighted_length(n, row_sums, b);
+  residual(1, b, x, r.data());
+  if (weighted_length(n, row_sums, r.data()) < given) {
+    std::copy_n(x, n, trial.data());
+  } else {
+    std::copy_n(b, n, r.data());
+    std::fill_n(trial.data(), n, T(0));
+  }
+  krylov_space<T> space(n, row_sums);
+  for (int tried = 0; tried < most_krylov_steps && error > well_solved<T>; ++tried) {
+    if (!space.correct(trial.data(), r.data(), residual, solve)) break;
+    ++steps;
+    residual(1, b, trial.data(), r.data());
+    const double now = backward_error(n, row_sums, b, trial.data(), r.data());
+    // Where b has no solution, a huge x makes the same residual look small.
+    constexpr double explained = 1e-6;
+    if (now < error && weighted_length(n, row_sums, r.data()) <= explained * given) {
+      error = now;
+      std::copy_n(trial.data(), n, x);
+    }
+  }
+  return error;
+}
+
+// Measures the columns of x and refines those that need it, while their errors halve. Each keeps its best. What
+// refinement can't solve goes to the Krylov method, if few pivots were replaced.
 //   residual(count, b, x, r)   r = b - op(A) x for so many columns
 //   solve(count, r, d)         d = op(A)^-1 r
 template <class T, class Residual, class Solve>
-measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, const T* b, T* x,
-                          const Residual& residual, const Solve& solve) {
+measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, int64_t replaced_pivots,
+                          const T* b, T* x, const Residual& residual, const Solve& solve) {
   struct open_column {
     int64_t number;
     double error;
@@ -63,12 +101,15 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, co
   const workspace<T> r = needed<T>(n * columns);
   const workspace<open_column> open = needed<open_column>(columns);
   int64_t count = 0;
-  measured result{true, 0, 0};
+  measured result{0, 0};
+  std::vector<std::pair<int64_t, double>> unsolved;
   const auto judge = [&](int64_t column, double error, bool promising, const T* rest) {
-    const bool accurate = error <= accurate_enough<T>;
-    if (accurate || !promising) {
-      result.accurate &= accurate;
-      result.error = std::max(result.error, error);
+    if (error <= well_solved<T> || !promising) {
+      if (error <= accurate_enough<T>) {
+        result.error = std::max(result.error, error);
+      } else {
+        unsolved.emplace_back(column, error);
+      }
       return;
     }
     if (rest != &r[count * n]) std::copy_n(rest, n, &r[count * n]);
@@ -80,7 +121,6 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, co
     open[j].error = backward_error(n, row_sums, b + j * n, x + j * n, &r[j * n]);
   });
   for (int64_t j = 0; j < columns; ++j) judge(j, open[j].error, std::isfinite(open[j].error), &r[j * n]);
-  if (count == 0) return result;
 
   const workspace<T> trials = needed<T>(n * count);
   while (count > 0) {
@@ -95,6 +135,13 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, co
       if (error < before) std::copy_n(trial, n, x + j * n);
       judge(j, std::min(error, before), error <= before / 2 && result.steps < most_mending_steps, &r[k * n]);
     }
+  }
+  const bool has_hope = replaced_pivots > 0 && replaced_pivots <= most_replaced_pivots;
+  for (auto& [j, error] : unsolved) {
+    if (has_hope) {
+      error = mend_by_krylov(n, row_sums, b + j * n, x + j * n, error, result.steps, residual, solve);
+    }
+    result.error = std::max(result.error, error);
   }
   return result;
 }

@@ -63,13 +63,22 @@ void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
   const std::span<exponent> found = kept.line_sizes();
   exponent *const size = found.data() + 2 * n, *const largest = size + 2 * n;
   std::fill_n(size, 2 * n, 0);
+
+  const auto matrix = given.matrix(kept);
+  const workspace<exponent> exponents = needed<exponent>((matrix.whole ? 1 : 2) * matrix.rows.entries());
+  exponent* next = exponents.data();
+  matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
+    const double entry =
+        given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
+    *next++ = entry == 0 ? none : static_cast<exponent>(exponent_of(entry));
+  });
   for (int step = 0; step < most_steps; ++step) {
     std::fill_n(largest, 2 * n, none);
-    given.matrix(kept).for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
-      const double entry =
-          given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
-      if (entry == 0) return;
-      const exponent rest = static_cast<exponent>(exponent_of(entry) - size[i] - size[n + j]);
+    const exponent* entry = exponents.data();
+    matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) {
+      const exponent size_of_entry = *entry++;
+      if (size_of_entry == none) return;
+      const exponent rest = static_cast<exponent>(size_of_entry - size[i] - size[n + j]);
       largest[i] = std::max(largest[i], rest);
       largest[n + j] = std::max(largest[n + j], rest);
     });
