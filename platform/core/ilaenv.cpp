@@ -60,23 +60,26 @@ int64_t rotation_crossover(const sizes& s, int64_t few_sequences) {
 // faster than one. That takes much longer than the start of some threads, as small factorisations live on
 // panels, which one thread works on.
 constexpr rule rules[] = {
-    // Whether one thread factors a matrix at least as fast as all of them. The columns that a wide one has
-    // more than rows need no panels.
+    // The fastest way for so many threads, which the third size tells: blocks on all of them (0) or on one (2),
+    // or LAPACK's own (1). The columns that a wide matrix has more than rows need no panels. On one thread
+    // blocks gain nothing for tall matrices and for those of complex doubles.
     {"GETRF", 3,
      [](const sizes& s) -> int64_t {
        const int64_t k = s.shorter();
-       return k < 150 && !s.takes(20, k * k * (s.n2 - k));
+       if (k < 150 && !s.takes(20, k * k * (s.n2 - k))) return 1;
+       if (s.n3 > 1 && s.takes(40, k * k * (std::max(s.n1, s.n2) - 2 * k / 3))) return 0;
+       return s.n1 >= 2 * s.n2 || (s.type == 'Z' && s.n2 < 2 * s.n1) ? 1 : 2;
      }},
     // Width of the first panels, and the longest run of block columns that one job updates. Narrow panels are
     // soon done, wide ones make the products fast.
     {"GETRF", 1, [](const sizes& s) { return part_of(s.shorter(), 16, 32, 256); }},
     {"GETRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // The same for QR, whose panels take longer and so are narrower. Query 3 asks for the shortest side worth
-    // all threads.
+    // blocks. One thread gains by them when the other side is much longer.
     {"GEQRF", 3,
      [](const sizes& s) {
-       const int64_t k = s.shorter();
-       return s.takes(200, k * k * (std::max(s.n1, s.n2) - k / 3)) ? 0 : never;
+       const int64_t k = s.shorter(), longer = std::max(s.n1, s.n2);
+       return s.takes(200, k * k * (longer - k / 3)) && (s.n3 > 1 || longer >= 8 * k) ? 0 : never;
      }},
     {"GEQRF", 1,
      [](const sizes& s) {
@@ -84,12 +87,13 @@ constexpr rule rules[] = {
        return is_panel ? std::max(s.n2, int64_t{40}) : part_of(s.shorter(), 48, 40, 128);
      }},
     {"GEQRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
-    // Size of the first tiles; of the whole matrix, when one thread factors it at least as fast as all of
-    // them. It is also the largest block in one job, which the third size -3 asks for.
+    // Size of the first tiles; of the whole matrix, when LAPACK's own way is at least as fast. It is also the
+    // largest block in one job, which the third size -3 asks for. Query 3 asks up to which order one thread is best.
     {"POTRF", 1,
      [](const sizes& s) {
-       return s.takes(35, s.n1 * s.n1 * s.n1 / 6) ? std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}) : s.n1;
+       return s.takes(50, s.n1 * s.n1 * s.n1 / 6) ? std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}) : s.n1;
      }},
+    {"POTRF", 3, [](const sizes& s) { return s.takes(110, s.n1 * s.n1 * s.n1 / 6) ? 0 : s.n1; }},
     // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well.
     {"TRTRI", 1, [](const sizes& s) { return s.n1 < 90 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
     // The largest order of which threads share the reduction; small ones aren't worth it.
@@ -102,9 +106,9 @@ constexpr rule rules[] = {
     {"??M??", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},
     {"??M??", 2, [](const sizes& s) -> int64_t { return s.takes(200, 2 * s.n1 * s.n2 * s.n3) ? 2 : never; }},
     // The orthogonal factor itself: reflectors in a block, and how many one thread applies best.
-    {"??GQR", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 128); }},
+    {"??GQR", 1, [](const sizes& s) { return part_of(s.n3, 10, 32, 128); }},
     {"??GQR", 3,
-     [](const sizes& s) -> int64_t { return s.takes(12, s.n1 * s.n2 * s.n3 * 2 / 3) ? 0 : never; }},
+     [](const sizes& s) -> int64_t { return s.takes(30, s.n1 * s.n2 * s.n3 * 2 / 3) ? 0 : never; }},
 };
 
 bool matches(const char* pattern, const char* text) {

@@ -27,10 +27,7 @@ template <class T, class Kernel>
 void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, const Kernel& kernel) {
   const bool left = where == side::left;
   const std::int64_t lines = left ? n : m, order = left ? m : n;
-  // At the ends of row slices, a line of the cache belongs to two threads in every column. They wait for it,
-  // for longer than they gain in small products.
-  constexpr work_time wait{0.2};
-  const work_time work = triangle_time<T>(order, lines) - (left ? 0 : order) * wait;
+  const work_time work = triangle_time<T>(order, lines) - (left ? work_time(0) : row_slices_wait(order));
   for_slices(lines, work, [&](range slice) {
     if (left) {
       kernel(m, slice.size(), b + slice.begin * ldb);

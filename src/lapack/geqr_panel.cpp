@@ -163,7 +163,8 @@ template <class T>
 void factor_tall_panel(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t,
                        std::int64_t ldt) {
   const std::int64_t parts = slices(m, n, thread_budget());
-  const workspace<T> work(parts > 1 ? (parts - 1) * n : -1);
+  // A complex panel is faster this way on one thread too.
+  const workspace<T> work(parts > 1 || (is_complex<T> && m > n) ? (parts - 1) * n : -1);
   if (!work) return core::laqrf(m, n, a, lda, tau, t, ldt);
   factor_by_slices<T>({m, n, a, lda, least_precise_square<T>}, parts, tau, t, ldt, work.data());
 }

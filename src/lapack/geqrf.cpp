@@ -144,7 +144,7 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
     return 0;
   }
   constexpr std::int64_t tiny = 10;  // for these even the core's advice takes too long
-  if (threads == 1 || std::max(m, n) < tiny || k < 0 || lda < m) return sequential(work, lwork);
+  if (std::max(m, n) < tiny || k < 0 || lda < m) return sequential(work, lwork);
 
   constexpr core::routine_name<T> name("GEQRF");
   const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, -1);

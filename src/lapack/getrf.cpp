@@ -156,8 +156,10 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
     return core::getrf_local(m, n, a, lda, ipiv, info, 0) ? info : core::kernel_failed;
   };
   constexpr core::routine_name<T> name("GETRF");
-  const std::int64_t threads = thread_budget(), pivots = std::min(m, n);
-  if (threads == 1 || core::tuning(3, name, " ", m, n, -1, -1) != 0) return sequential();
+  const std::int64_t budget = thread_budget(), pivots = std::min(m, n);
+  // Blocks on all threads (0) or on this one (2), or else LAPACK's own way.
+  const std::int64_t way = core::tuning(3, name, " ", m, n, budget, -1), threads = way == 0 ? budget : 1;
+  if (way == 1) return sequential();
   const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, -2);
   if (nb <= 1 || nb >= pivots) return sequential();
   constexpr std::int64_t least_blocks = 12;  // panels must not take longer than the updates of what is left

@@ -7,6 +7,7 @@
 // Each step uses all threads. Without memory the core's sequential routine does the work.
 
 #include <algorithm>
+#include <optional>
 
 #include "common/core/blas.h"
 #include "common/core/lapack.h"
@@ -16,6 +17,7 @@
 #include "src/lapack/invalid.h"
 #include "src/lapack/trtri.h"
 #include "src/lapack/work_array.h"
+#include "src/runtime/budget.h"
 
 namespace ozr::lapack {
 namespace {
@@ -32,6 +34,10 @@ std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* i
   array.tell(least);
   if (n == 0 || array.is_query()) return 0;
 
+  // The steps of small ones would only move the matrix from core to core.
+  std::optional<single_thread_scope> alone;
+  if (product_time<T>(n * n * n) < work_time(600)) alone.emplace();
+
   const workspace<T> l(n * n);
   if (!l) return core::getri(n, a, lda, ipiv, work, lwork);
   if (const std::int64_t info = trtri("U", "N", n, a, lda); info != 0) return info;
@@ -44,7 +50,7 @@ std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* i
     }
   });
   blas::trsm(side::right, triangle::lower, transpose::no, diagonal::unit, n, n, T(1), l.data(), n, a, lda);
-  blas::for_slices(n, transfer_time<T>(2 * n * n), [&](range rows) {
+  blas::for_slices(n, transfer_time<T>(4 * n * n) - row_slices_wait(n), [&](range rows) {
     for (std::int64_t j = n - 1; j >= 0; --j) {
       T* const column = a + rows.begin;
       if (ipiv[j] != j + 1) core::swap(rows.size(), column + j * lda, 1, column + (ipiv[j] - 1) * lda, 1);

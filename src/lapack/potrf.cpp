@@ -100,11 +100,11 @@ class block_cholesky {
 template <class T>
 std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {
   const bool valid = (is_letter(*uplo, 'U') || is_letter(*uplo, 'L')) && lda >= n;
-  const std::int64_t threads = thread_budget();
-  if (!valid || threads == 1 || n <= 64) return core::potrf(uplo, n, a, lda);
+  if (!valid || n <= 64) return core::potrf(uplo, n, a, lda);
 
   constexpr core::routine_name<T> name("POTRF");
   const char option[] = {*uplo, 0};
+  const std::int64_t threads = n <= core::tuning(3, name, option, n, -1, -1, -1) ? 1 : thread_budget();
   const std::int64_t nb = core::tuning(1, name, option, n, threads, -1, 1);
   if (nb <= 1 || nb >= n) return core::potrf(uplo, n, a, lda);
   const std::int64_t largest_block = core::tuning(1, name, option, n, threads, -3, -1);

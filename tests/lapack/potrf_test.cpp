@@ -39,7 +39,7 @@ class Potrf : public testing::Test {
  protected:
   // Tiles of 10 and blocks of up to 2 by 2 tiles, for matrices that are small.
   static constexpr ozr::core::routine_name<T> name{"POTRF"};
-  const ozr_core::tuned_answer sizes{name, 1, 10};
+  const ozr_core::tuned_answer sizes{name, 1, 10}, always_threaded{name, 3, 0};
 };
 TYPED_TEST_SUITE(Potrf, all_types);
 
