@@ -8,12 +8,11 @@
 namespace ozr::core {
 
 // Factorisation:
-//   alone      factorises a run whose sources are all this rank's. On disk it lies in the buffers, where
-//   prepare    has put the matrix and the updates of all panels before the run.
-//   update     subtracts what this rank's lower levels contribute to a member's run: in its own storage, or
-//   from
-//              zero in `range_work` and `solve_work`. On disk it subtracts the loaded sources in the update
-//              area, which the driver has cleared, and first puts the matrix there if the run is this rank's.
+//   alone      factorises a run whose sources are all this rank's. On disk it lies in the buffers, where `prepare`
+//              has put the matrix and the updates of all panels before the run.
+//   update     subtracts what this rank's lower levels contribute to a member's run: in its own storage, or from
+//              zero in `range_work` and `solve_work`. On disk it subtracts the loaded sources in the update area,
+//              which the driver has cleared, and first puts the matrix there if the run is this rank's.
 //   together   factorises the runs of all members, once they have their sums.
 // The sweeps sum and hand on the rows of a shared level themselves.
 template <class T, class Int>

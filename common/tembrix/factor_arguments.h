@@ -121,23 +121,4 @@ by_address<Member> argument_of(const Member& member) {
 // The parameter for a member, where `arguments` names a factor_arguments.
 #define OZR_LAUNCHER_PARAMETER(name) ::ozr::tembrix::by_address<decltype(arguments::name)> name
 
-// A launcher's type and its call:
-//
-//   using launcher = queue_launcher<double, std::int64_t>;
-//   launcher::call(layer_function<launcher::function>("ozr_pds_blkl_ll_real"), arguments);
-#define OZR_PASS(name) argument_of(given.name)
-#define OZR_LAUNCHER(launcher, LIST)                                                               \
-  template <class T, class Int>                                                                    \
-  struct launcher {                                                                                \
-    using arguments = factor_arguments<T, Int>;                                                    \
-    using function = void (*)(LIST(OZR_LAUNCHER_PARAMETER, const void*));                          \
-    static void call(function launch, const arguments& given) { launch(LIST(OZR_PASS, nullptr)); } \
-  };
-OZR_LAUNCHER(queue_launcher, OZR_QUEUE_ARGUMENTS)              // ..blkl_ll_real, ..blkl_ll_cmplx
-OZR_LAUNCHER(vbsr_queue_launcher, OZR_VBSR_QUEUE_ARGUMENTS)    // ..blkl_ll_vbsr_*
-OZR_LAUNCHER(mapped_launcher, OZR_MAPPED_ARGUMENTS)            // ..blkl_omp_hvy_*
-OZR_LAUNCHER(vbsr_mapped_launcher, OZR_VBSR_MAPPED_ARGUMENTS)  // ..blkl_omp_hvy_vbsr_*
-#undef OZR_LAUNCHER
-#undef OZR_PASS
-
 }  // namespace ozr::tembrix

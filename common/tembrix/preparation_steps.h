@@ -1,5 +1,5 @@
-// The layer's steps that prepare a factorisation, as the core's front doors call them. In a name, {w} is the
-// mark of the width, {b} that of the width and then the precision, {f} that of the field (builds.h).
+// What the steps that prepare a factorisation answer, read and make. In a name, {w} is the mark of the width, {b}
+// that of the width and then the precision, {f} that of the field (builds.h).
 #pragma once
 
 #include <cstdint>
@@ -14,16 +14,16 @@ inline constexpr std::int32_t no_memory = -2;       // also for what the integer
 inline constexpr std::int32_t not_definite = -4;
 }  // namespace step_status
 
-// A step that finds all in the record and answers a status. Contents count from 0. An array that a step
-// "makes" is counted (record_memory.h) and replaces the counted one in its field; the others are the
-// caller's.
+// A step finds all in the record and answers a status. Contents count from 0. An array that a step "makes" is counted
+// (record_memory.h) and replaces the counted one in its field; the others are the caller's.
 //
 // ozr_pds_{b}pds_create_pattern_for_metis_omp: the graph of A + A' without the diagonal.
-//   Reads dimension n, local_rows n, first_local_row 0, last_local_row n - 1, process_count 1,
-//   both_triangles, input_row_starts and input_columns (ascending, without repeats). Fills
-//   off_diagonal_count; n + 1 entries of graph_row_starts, graph_row_starts_copy, full_row_starts and
+//   Reads dimension n, local_rows n, first_local_row 0, last_local_row n - 1, process_count 1, both_triangles,
+//   input_row_starts and input_columns (ascending, without repeats).
+//   Fills off_diagonal_count; n + 1 entries of graph_row_starts, graph_row_starts_copy, full_row_starts and
 //   transposed_row_starts; transposed_rows (one for each entry); 2 of process_ranges and process_prefix; n of
-//   process_work and supernode_words. Makes graph_columns and, with both triangles, graph_row_starts.
+//   process_work and supernode_words.
+//   Makes graph_columns and, with both triangles, graph_row_starts.
 // ozr_pds_{b}pds_create_vbsr_omp: joins similar rows to blocks and puts their graph in the place of that one.
 //   Reads what that step left, positions 30, 35 and 36 of control and, with 30 or 35, row_marker.
 //   Makes row_to_block, block_partition, process_prefix, the graph's four arrays and, with both triangles,
@@ -33,23 +33,17 @@ inline constexpr std::int32_t not_definite = -4;
 //   tree_parent (by positions). Fills column_counts.
 // ozr_pds_{b}pds_create_full_ja_omp: after the switch to blocks, the columns of all rows in the order of
 //   scalar_perm. Makes full_pattern.
-// ozr_pds_{b}pds_copy_a2l_value_omp_{f}: with vbsr_marker, the input's rows as dense blocks. Makes
-// value_storage. ozr_pds_{b}pds_fwd_perm_sol_{f}, ozr_pds_{b}pds_bwd_perm_sol_{f}: rhs into work_vector, and
-// that into solution
-//   (rhs with position 5). They read rank, nrhs, positions 5 and 30, trailing_size, and dimension, perm,
-//   iperm or, with vbsr_marker, saved_dimension, scalar_perm, scalar_iperm.
-template <class Int>
-using record_step = std::int32_t (*)(pds_factor_record<Int>*);
+// ozr_pds_{b}pds_copy_a2l_value_omp_{f}: with vbsr_marker, the input's rows as dense blocks. Makes value_storage.
+// ozr_pds_{b}pds_fwd_perm_sol_{f}, ozr_pds_{b}pds_bwd_perm_sol_{f}: rhs into work_vector, and that into solution
+//   (rhs with position 5). They read rank, nrhs, positions 5 and 30, trailing_size, and dimension, perm, iperm or,
+//   with vbsr_marker, saved_dimension, scalar_perm, scalar_iperm.
+// ozr_cpds_{b}my_metis_omp: the order of the distributed solver, the same on all ranks. Reads dimension, local_rows,
+//   graph_row_starts and graph_columns. Fills perm with the position of each row. The 2 level_pair_count sizes are
+//   the rows in the nodes of the top group_pair_count levels of the tree, deepest level first: whole subtrees there,
+//   separators above. Within a level the nodes that were cut or are leaves follow each other without gaps, and the
+//   rest is 0.
 
-// ozr_cpds_{b}my_metis_omp: the order of the distributed solver, the same on all ranks. Reads dimension,
-// local_rows, graph_row_starts and graph_columns; the ranks hold the rows in their order. Fills perm with the
-// position of each row. The 2 level_pair_count sizes are the rows in the nodes of the top group_pair_count
-// levels of the tree, deepest level first: whole subtrees there, separators above. Within a level the nodes
-// that were cut or are leaves follow each other without gaps, and the rest is 0.
-template <class Int>
-using distributed_ordering_step = std::int32_t (*)(pds_factor_record<Int>*, Int* separator_sizes);
-
-// In the following all contents count from 1.
+// The following take their arrays one by one. All contents count from 1.
 
 // ozr_pds_{w}ladj_mod_tembrix: the pattern without its diagonal; `symmetry` 1 mirrors an upper triangle.
 template <class Int>

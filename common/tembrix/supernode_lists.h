@@ -56,4 +56,16 @@ void for_each_update(const factor_shape<Int>& shape, const Int* column_supernode
   }
 }
 
+// The sources of each target, from its `start` on, which counts from 0, and how many there are.
+template <class Int>
+void list_sources(const factor_shape<Int>& shape, const Int* column_supernode, const std::int64_t* start,
+                  Int* count, Int* source, Int* rows) {
+  std::fill_n(count, shape.supernodes, 0);
+  for_each_update(shape, column_supernode, [&](Int from, Int target, Int listed) {
+    const std::int64_t place = start[target - 1] + count[target - 1]++;
+    source[place] = from;
+    rows[place] = listed;
+  });
+}
+
 }  // namespace ozr::tembrix

@@ -7,8 +7,7 @@
 //   1 x 1 pivots    interchange; solve unit L; x(r) -= P x   x / D      x -= P' x(r); solve unit L'; undo
 //   Bunch-Kaufman   kernel; x(r) -= P x                      kernel     x -= P' x(r); kernel
 //   LU              interchange; solve unit L; x(r) -= P x              x -= V' x(r); solve U; undo columns
-//   LU transposed   interchange columns; solve U'; x(r) -= V x          x -= P' x(r); solve unit L'; undo
-//   rows
+//   LU transposed   interchange columns; solve U'; x(r) -= V x          x -= P' x(r); solve unit L'; undo rows
 //
 // The factor is never written: a solve with its conjugate conjugates the vectors before and after. Nothing
 // here has state or allocates. Steps take one panel, sweeps a range of anything that has `panel(s)`; both

@@ -1,9 +1,8 @@
 // What a rank does at one level of a factorisation.
 //
 //   alone:   for each own supernode s: A(s) -= updates of all own earlier supernodes; factor A(s)
-//   shared:  for each member m: A(m) = sum over the group of what each rank's lower levels contribute to m's
-//   run
-//            for each panel in order: its owner factors it and hands it to the members that own later ones;
+//   shared:  for each member m: A(m) = sum over the group of what each rank's lower levels contribute to m's run;
+//            for each panel in order: its owner factors it and hands it to the members that own later ones, and
 //            these update their own
 //
 // The values of the matrix lie in the owner's storage only, so they count once. Nothing here allocates. A
@@ -37,9 +36,8 @@ run_lengths room_for_level(const factor_shape<Int>& shape, bool lu, const proces
 }
 
 // The steps take two functions:
-//   load(panel)   fills the worker's target with the matrix, or does nothing when the values lie there
-//   already done(panel)   is told of each panel that this rank has factored, and answers 0 or a status that
-//   stops it
+//   load(panel)   fills the worker's target with the matrix, or does nothing when the values lie there already
+//   done(panel)   is told of each panel that this rank has factored, and answers 0 or a status that stops it
 template <class T, class Int>
 struct level_factoriser {
   const level_storage<T, Int>& storage;

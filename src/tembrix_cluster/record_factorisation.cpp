@@ -1,8 +1,7 @@
 // The factorisation of a distributed factor record, by the core's kernels, level by level from the leaves:
 //
 //   alone:   the rank factorises its run; on disk in pieces that fit the buffers
-//   shared:  for each member: its run = the sum of what all members' lower levels contribute; then all
-//   factorise
+//   shared:  for each member: its run = the sum of what all members' lower levels contribute; then all factorise
 //
 // After it rank 0 collects the Schur block, and the ranks add up their statistics and share their pivots.
 //

@@ -93,16 +93,13 @@ std::int64_t list_updates(const record_ranks<Int>& ranks, core::record_allocator
   if (const std::int64_t status = ranks.agree(allocate(&record, core::record_data::update_lists)))
     return status;
 
-  Int* const listed = record.supernode_words;
-  std::fill_n(listed, shape.supernodes, 0);
   std::int64_t pair = 0;
-  for_each_update(shape, record.column_supernode, [&](Int source, Int target, Int rows) {
+  for_each_update(shape, record.column_supernode, [&](Int, Int target, Int rows) {
     record.update_tgt_col[pair] = shape.first_block(target);
     record.update_tgt_rows[pair++] = rows;
-    const std::int64_t place = source_start[target - 1] + listed[target - 1]++;
-    record.update_src_list[place] = source;
-    record.update_src_rows[place] = rows;
   });
+  list_sources(shape, record.column_supernode, source_start, record.supernode_words, record.update_src_list,
+               record.update_src_rows);
   return 0;
 }
 

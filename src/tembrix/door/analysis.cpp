@@ -232,14 +232,11 @@ class analyser {
                     [&](Int, Int target, Int) { ++a.update_count[target - 1]; });
     a.update_start = needed<int64_t>(a.supernode_count + 1, 0);
     for (int64_t s = 0; s < a.supernode_count; ++s)
-      a.update_start[s + 1] = a.update_start[s] + std::exchange(a.update_count[s], 0);
+      a.update_start[s + 1] = a.update_start[s] + a.update_count[s];
     a.update_source = needed<Int>(a.update_start[a.supernode_count]);
     a.update_rows = needed<Int>(a.update_source.size());
-    for_each_update(a.shape(), a.column_supernode.data(), [&](Int source, Int target, Int rows) {
-      const int64_t place = a.update_start[target - 1] + a.update_count[target - 1]++;
-      a.update_source[place] = source;
-      a.update_rows[place] = rows;
-    });
+    list_sources(a.shape(), a.column_supernode.data(), a.update_start.data(), a.update_count.data(),
+                 a.update_source.data(), a.update_rows.data());
   }
 
   // By height in the tree: neighbours in a postorder would wait for each other. The marked rows come last.
