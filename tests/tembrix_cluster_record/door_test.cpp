@@ -192,7 +192,7 @@ TEST_F(record_road, solves_graphs_without_a_good_separator) {
         for (const int blocks : {0, -60}) {
           spread_door<double> d(ranks, a);
           d.control[OZR_TEMBRIX_BLOCKS] = blocks;
-          EXPECT_TRUE(d.solves_at_once(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE))
+          EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE))
               << what << ", " << type << ", " << blocks;
         }
       }

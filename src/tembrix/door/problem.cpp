@@ -65,8 +65,7 @@ void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
   std::fill_n(size, 2 * n, 0);
 
   const auto matrix = given.matrix(kept);
-  const workspace<exponent> exponents = needed<exponent>((matrix.whole ? 1 : 2) * matrix.rows.entries());
-  exponent* next = exponents.data();
+  exponent* next = kept.exponents.data();
   matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
     const double entry =
         given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
@@ -74,7 +73,7 @@ void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
   });
   for (int step = 0; step < most_steps; ++step) {
     std::fill_n(largest, 2 * n, none);
-    const exponent* entry = exponents.data();
+    const exponent* entry = kept.exponents.data();
     matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) {
       const exponent size_of_entry = *entry++;
       if (size_of_entry == none) return;
@@ -181,7 +180,10 @@ workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& ke
 
 template <class T, class Int>
 void problem<T, Int>::make_room_for_sizes(kept_factor<T, Int>& kept) const {
-  if (!kept.sizes) kept.sizes = needed<std::int16_t>(chosen.definite() ? 0 : 6 * order(), 0);
+  if (kept.sizes) return;
+  const int64_t visits = (chosen.unsymmetric() ? 1 : 2) * copy.rows().entries();
+  kept.exponents = needed<std::int16_t>(chosen.definite() ? 0 : visits);
+  kept.sizes = needed<std::int16_t>(chosen.definite() ? 0 : 6 * order(), 0);
 }
 
 template <class T, class Int>

@@ -29,9 +29,10 @@ struct kept_factor {
   workspace<ozr::tembrix::pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                                 // for the door's copy of the pattern
   workspace<double> row_sums[2];                              // of |A| and |A'|, once a solve has asked
-  workspace<std::int16_t> sizes;  // the line sizes, and room to find them; empty for a definite matrix
-  workspace<T> lower, upper;      // stay for the next factorisation
-  workspace<Int> pivots;          // of the rows, then of the columns
+  workspace<std::int16_t> sizes;      // the line sizes, and room to find them; empty for a definite matrix
+  workspace<std::int16_t> exponents;  // of the entries, while they are found
+  workspace<T> lower, upper;          // stay for the next factorisation
+  workspace<Int> pivots;              // of the rows, then of the columns
 
   // Of the factor's rows, then of its columns, as a pivot_threshold has them.
   std::span<std::int16_t> line_sizes() const { return {sizes.data(), sizes.data() + sizes.size() / 3}; }
@@ -62,8 +63,8 @@ struct problem {
   // The beginning of every factorisation: the number has no factor, and the caller's values and pivot rule.
   void take_values(const T* a, const Int* control, kept_factor<T, Int>& kept) const;
   void take_values(const T* a, factor_form form, kept_factor<T, Int>& kept) const;
-  // Takes the values for a number that has a factor. Answers the supernodes that the changes reach, as they are
-  // scheduled.
+  // Takes the values for a number that has a factor. Answers the supernodes that the changes reach, as they
+  // are scheduled.
   workspace<Int> take_changes(const T* a, kept_factor<T, Int>& kept) const;
   void make_room_for_sizes(kept_factor<T, Int>& kept) const;
   // The values as the entry map counts them; no array where that is how they lie.
