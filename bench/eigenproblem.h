@@ -1,5 +1,5 @@
-// The eigenproblem that the library and its peer are measured on: the ten largest values of a grid's
-// Laplacian.
+// The eigenproblem that the library and its peer are measured on: the ten largest values of a
+// grid's Laplacian.
 #pragma once
 
 #include <benchmark/benchmark.h>

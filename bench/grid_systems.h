@@ -39,8 +39,8 @@ inline bool is_all_ones(const std::vector<double>& x) {
 
 enum class direct_step { analysis, cholesky, lu };
 
-// A solver is made from a system, and has analyse(), factorise() and solve(x), which say whether they
-// succeeded.
+// A solver is made from a system, and has analyse(), factorise() and solve(x), which say whether
+// they succeeded.
 template <class Solver>
 void time_direct_step(benchmark::State& state, direct_step step) {
   grid_system system(state.range(0), step != direct_step::lu);
@@ -99,8 +99,8 @@ bool measure_small(bool definite) {
   return true;
 }
 
-// Solves with one Cholesky factor of 80^3 unknowns, for as many columns as b has. solve(x) runs inside a
-// `Scope`.
+// Solves with one Cholesky factor of 80^3 unknowns, for as many columns as b has. solve(x) runs inside
+// a `Scope`.
 template <class Solver>
 struct direct_solves {
   template <class Scope = int>

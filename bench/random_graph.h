@@ -1,5 +1,5 @@
-// The graph that the library and its peer work on: 100,000 vertices, a million random edges with whole
-// weights.
+// The graph that the library and its peer work on: 100,000 vertices, a million random edges with
+// whole weights.
 #pragma once
 
 #include <algorithm>

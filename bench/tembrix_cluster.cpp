@@ -1,6 +1,6 @@
 // The distributed direct solver on 1, 2 and 4 ranks, which are threads of this process here. One rank
-// compares with direct_cholesky_one_core/60 and cluster/solve_in_core. Each factorisation is the first of its
-// handle.
+// compares with direct_cholesky_one_core/60 and cluster/solve_in_core. Each factorisation is the first of
+// its handle.
 #include "ozr/tembrix_cluster.h"
 
 #include "bench/grid_systems.h"

@@ -1,5 +1,5 @@
-// The option letters of the Fortran-style interfaces, read once at the boundary. Inside, nobody compares
-// characters.
+// The option letters of the Fortran-style interfaces, read once at the boundary. Inside, nobody
+// compares characters.
 #pragma once
 
 #include "common/element.h"

@@ -1,5 +1,5 @@
-// The same systems by a multifrontal LU factorisation with its strategy for symmetric patterns, over threaded
-// BLAS.
+// The same systems by a multifrontal LU factorisation with its strategy for symmetric patterns, over
+// threaded BLAS.
 #include <suitesparse/umfpack.h>
 
 #include "bench/grid_systems.h"

@@ -127,8 +127,8 @@ static_assert(offsetof(dft_node, setting_760) == 760 && offsetof(dft_node, setti
 static_assert(offsetof(dft_node, four_step) == 792 && offsetof(dft_node, word_808) == 808);
 static_assert(offsetof(dft_node, word_3) == 832 && offsetof(dft_node, word_4) == 848);
 
-// Entries of a node's table, by which the core runs its work on the layer's threads. `core_own` is the
-// core's.
+// Entries of a node's table, by which the core runs its work on the layer's threads. `core_own` is
+// the core's.
 enum class dft_thread_service {
   adjusts_threads,
   set_threads,

@@ -61,8 +61,8 @@ enum class distribution : std::int64_t { uniform = 2, normal = 3 };
 OZR_FOR_REAL_TYPES(OZR_CORE_RANDOM)
 #undef OZR_CORE_RANDOM
 
-// All eigenvalues and eigenvectors of A, or of A x = value B x, from the upper triangles. Matrices have no
-// gaps.
+// All eigenvalues and eigenvectors of A, or of A x = value B x, from the upper triangles. Matrices have
+// no gaps.
 #define OZR_CORE_SYMMETRIC_EIGENPAIRS(p, T)                                                                 \
   extern "C" void core_ozr_lapack_##p##syevd(const char*, const char*, const std::int64_t*, T*,             \
                                              const std::int64_t*, T*, T*, const std::int64_t*,              \
@@ -88,8 +88,8 @@ OZR_FOR_REAL_TYPES(OZR_CORE_SYMMETRIC_EIGENPAIRS)
 #undef OZR_CORE_SYMMETRIC_EIGENPAIRS
 
 // The real Schur form A = Q T Q' of matrices without gaps. gees makes it, trsen moves the selected
-// eigenvalues to the front, and trevc turns a copy of Q into the eigenvectors of A. `work` holds at least 3 n
-// elements.
+// eigenvalues to the front, and trevc turns a copy of Q into the eigenvectors of A. `work` holds at least 3
+// n elements.
 #define OZR_CORE_SCHUR_FORM(p, T)                                                                            \
   extern "C" void core_ozr_lapack_##p##gees(                                                                 \
       const char*, const char*, void*, const std::int64_t*, T*, const std::int64_t*, std::int64_t*, T*, T*,  \

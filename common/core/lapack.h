@@ -19,8 +19,8 @@ namespace ozr::core {
 // What `info` says when a kernel had to give up.
 inline constexpr std::int64_t kernel_failed = -1002;
 
-// A routine's name in capitals, as the core's services know it: the letter of the element type, then the
-// rest.
+// A routine's name in capitals, as the core's services know it: the letter of the element type, then
+// the rest.
 template <class T>
 class routine_name {
  public:
@@ -41,16 +41,16 @@ inline std::int64_t tuning(std::int64_t query, const char* routine, const char* 
   return core_ozr_lapack_ilaenv(&query, routine, options, &n1, &n2, &n3, &n4);
 }
 
-// Advice on the QR factorisation of tall matrices: the height of a chunk as a multiple of n, and the most
-// ranges.
+// Advice on the QR factorisation of tall matrices: the height of a chunk as a multiple of n, and the
+// most ranges.
 enum class tall_qr_query : std::int64_t { height = 2, ranges = 6 };
 template <class T>
 std::int64_t tuning(tall_qr_query what, std::int64_t m, std::int64_t n) {
   return core_ozr_lapack_ilaenv_dt(type_index<T>, 1, static_cast<std::int64_t>(what), m, n);
 }
 
-// Packed operands: made once, multiplied often. The last use comes after the last product with what was
-// packed.
+// Packed operands: made once, multiplied often. The last use comes after the last product with what
+// was packed.
 enum class packed_step : std::int64_t { create, pack, multiply, last_use, release };
 
 // The kernels called "local" factor a block that starts at some row of a larger matrix. Pivots and info count
@@ -146,8 +146,8 @@ OZR_FOR_ALL_TYPES(OZR_CORE_INVERSE)
 OZR_FOR_ALL_TYPES(OZR_CORE_SCALING)
 #undef OZR_CORE_SCALING
 
-// Copies of a triangle with its diagonal, or of a whole matrix; also transposed, with complex elements
-// conjugated.
+// Copies of a triangle with its diagonal, or of a whole matrix; also transposed, with complex
+// elements conjugated.
 #define OZR_CORE_COPIES(p, T)                                                                               \
   extern "C" decltype(ozr_lapack_##p##lacpy) core_ozr_lapack_##p##lacpy;                                    \
   inline void lacpy(triangle uplo, std::int64_t m, std::int64_t n, const T* a, std::int64_t lda, T* b,      \

@@ -32,8 +32,8 @@ struct panel_service {
   using write_panel = void(void* state, const Int* kind, const Int* s, const wide* length, const void* from,
                            const Int* zero, Int* status);
 
-  // Gives the supernodes of a branch's nodes, the lowest first, places. Nodes of the branch before keep
-  // theirs.
+  // Gives the supernodes of a branch's nodes, the lowest first, places. Nodes of the branch before
+  // keep theirs.
   using set_branch = void(void* state, const Int* kind, const Int* levels, const Int* nodes,
                           const Int* node_range, const Int* partition, const wide* pointer, const Int* zero,
                           Int* status);

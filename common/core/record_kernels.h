@@ -61,9 +61,9 @@ struct build_services;
 OZR_FOR_TEMBRIX_BUILDS(OZR_DECLARE)
 #undef OZR_DECLARE
 
-// Out of core `prepare` fills a run's panels in the buffers and applies the sources before the run, which it
-// reads back; `factor` then finishes them. In core `factor` does it all. The sweeps take one column, or
-// `nrhs`.
+// Out of core `prepare` fills a run's panels in the buffers and applies the sources before the run, which
+// it reads back; `factor` then finishes them. In core `factor` does it all. The sweeps take one column,
+// or `nrhs`.
 template <class T, class Int>
 struct record_kernels;
 #define OZR_DECLARE(b, field, Int, T)                                                                   \

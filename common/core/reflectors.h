@@ -12,8 +12,8 @@ namespace ozr::core {
 // In which factorisation a factor Q was left.
 enum class q_form { qr, lq, ql, rq };
 
-// Whether the vectors of the reflectors are the rows of their matrix, and whether the last reflector comes
-// first.
+// Whether the vectors of the reflectors are the rows of their matrix, and whether the last reflector
+// comes first.
 constexpr bool is_rowwise(q_form form) { return form == q_form::lq || form == q_form::rq; }
 constexpr bool is_backward(q_form form) { return form == q_form::ql || form == q_form::rq; }
 

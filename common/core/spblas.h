@@ -1,6 +1,6 @@
-// The core's sums and products of two CSR matrices, with indices from 1: members of one struct for each
-// element type and integer. All arguments go by address, flags as integers. Places without a name take
-// constants.
+// The core's sums and products of two CSR matrices, with indices from 1: members of one struct for
+// each element type and integer. All arguments go by address, flags as integers. Places without a name
+// take constants.
 #pragma once
 
 #include <cstdint>

@@ -43,8 +43,8 @@ struct application {
     return ((where == side::left) == plain) != (form == q_form::qr || form == q_form::rq);
   }
 
-  // Reflector i reaches as far as the factorisation had got: up to the last line of Q, or from the first one
-  // on.
+  // Reflector i reaches as far as the factorisation had got: up to the last line of Q, or from the first
+  // one on.
   std::int64_t first_line(range block) const { return core::is_backward(form) ? 0 : block.begin; }
   std::int64_t length(range block) const {
     return core::is_backward(form) ? order() - k + block.end : order() - block.begin;

@@ -37,8 +37,8 @@ constexpr bool is_known(dense_layout layout) {
   return layout == dense_layout::row_major || layout == dense_layout::column_major;
 }
 
-// Whether a call can use what was prepared for another one. Of block types the diagonal doesn't tell plans
-// apart.
+// Whether a call can use what was prepared for another one. Of block types the diagonal doesn't tell
+// plans apart.
 constexpr bool same_plan(const descriptor& left, const descriptor& right) {
   const bool uses_diagonal = left.type != matrix_type::general && !is_block_type(left.type);
   return left.type == right.type && (!has_triangle(left.type) || left.fill == right.fill) &&

@@ -108,8 +108,8 @@ struct triangle_rows : triangle_pattern<I> {
   const T* values;
 };
 
-// y := alpha inv(D + T) x for a strict triangle T, row by row. Takes all rows at once. x and y may be the
-// same.
+// y := alpha inv(D + T) x for a strict triangle T, row by row. Takes all rows at once. x and y may be
+// the same.
 template <class T, class I>
 struct substitution {
   triangle_rows<T, I> triangle;
@@ -160,9 +160,9 @@ struct symmetric_sweep {
 };
 
 // x := x + inv((D + L) inv(D) (D + U)) r, for the triangles L and U of the square part of A, which both
-// operands hold; other entries are passed over. Takes all lines at once. The inverses of the diagonal blocks
-// are given, of single elements the elements themselves. r is used up, and has room for another block at its
-// end.
+// operands hold; other entries are passed over. Takes all lines at once. The inverses of the diagonal
+// blocks are given, of single elements the elements themselves. r is used up, and has room for another
+// block at its end.
 template <class T, class I>
 struct smoother_solve {
   operand<T, I> lower, upper;
@@ -187,8 +187,8 @@ struct packed_product {
   T* y;
 };
 
-// Slices hold the first entries of all their rows, then the second ones, and so on: as many columns as
-// values.
+// Slices hold the first entries of all their rows, then the second ones, and so on: as many columns
+// as values.
 template <class T, class I>
 struct sliced_product : packed_product<T, I> {};
 

@@ -119,8 +119,8 @@ struct row_partition {
   I parts;
 };
 
-// A copy of a CSR matrix for products, in slices of several rows or in slabs of diagonals. It owns its five
-// arrays.
+// A copy of a CSR matrix for products, in slices of several rows or in slabs of diagonals. It owns its
+// five arrays.
 template <class I>
 struct packed_copy {
   I count;   // of slices or slabs
@@ -166,8 +166,8 @@ struct long_rows {
   void* sums;  // one for each start
 };
 
-// All entries below the diagonal, or all above it. The arrays are null until a call is announced that reads
-// them.
+// All entries below the diagonal, or all above it. The arrays are null until a call is announced that
+// reads them.
 template <class I>
 struct packed_side {
   slice<I>* slices;  // from the first row on, and one more that tells where the slots end
@@ -224,8 +224,8 @@ struct analysis_block {
   packed_copy<I>* sliced_copy;
 };
 
-// A matrix in CSR, CSC or BSR form; a "line" below is a row, a column or a block row. Loops read it through
-// row_view.
+// A matrix in CSR, CSC or BSR form; a "line" below is a row, a column or a block row. Loops read it
+// through row_view.
 template <class I>
 struct storage {
   I sorted;  // 1: no index in a line is smaller than the one before; 0: unknown

@@ -13,8 +13,8 @@
   X(lp64_, std::int32_t, double)  \
   X(lp64_sp_, std::int32_t, float)
 
-// Expands X(mark, field, integer, element) for real and complex matrices in every build:
-// ozr_pds_##mark##NAME_##field.
+// Expands X(mark, field, integer, element) for real and complex matrices in every
+// build: ozr_pds_##mark##NAME_##field.
 #define OZR_FOR_TEMBRIX_ELEMENTS(X)                   \
   X(, real, std::int64_t, double)                     \
   X(, cmplx, std::int64_t, std::complex<double>)      \
@@ -33,8 +33,6 @@ namespace ozr::tembrix {
 // The same pieces as texts, for those who look a name up.
 template <class Int>
 inline constexpr const char* width_mark = sizeof(Int) == 8 ? "" : "lp64_";
-template <class T>
-inline constexpr const char* precision_mark = sizeof(real_of<T>) == 8 ? "" : "sp_";
 template <class T>
 inline constexpr const char* field_mark = is_complex<T> ? "cmplx" : "real";
 

@@ -1,5 +1,5 @@
-// Tells the caller's progress handler, and whoever reads the output, how far one thread's factorisation has
-// come.
+// Tells the caller's progress handler, and whoever reads the output, how far one thread's factorisation
+// has come.
 #pragma once
 
 #include <cstdint>

@@ -2,8 +2,8 @@
 // levels of a search (level_structure.h), and the cut edges are covered by a separator, which is carried back
 // and refined on each finer graph (one_sided_refinement.h). No random numbers take part.
 //
-// The order of the distributed solver rests on this alone, and callers see it: every tie is broken on
-// purpose.
+// The order of the distributed solver rests on this alone, and callers see it: every tie is broken
+// on purpose.
 #pragma once
 
 #include "common/sparse/row_sort.h"

@@ -61,9 +61,9 @@ struct ooc_factor_arguments : ooc_factor<T, Int> {
   const std::int64_t* ancestor_start = nullptr;
   Int *ancestor_row = nullptr, *ancestor_rows = nullptr;  // windows
 
-  // With `diagonal_option` 1 the diagonals are written: the factor's, squared for the types 2 and 4, and that
-  // of a symmetric matrix. LU leaves the diagonal block of A that it met last at the end of `update_work`
-  // instead.
+  // With `diagonal_option` 1 the diagonals are written: the factor's, squared for the types 2 and 4, and
+  // that of a symmetric matrix. LU leaves the diagonal block of A that it met last at the end of
+  // `update_work` instead.
   Int diagonal_option = 0, matrix_type = 0;
   T *input_diagonal = nullptr, *factor_diagonal = nullptr;
   Int update_work_size = 0;

@@ -51,8 +51,8 @@ using adjacency_step = Int (*)(const Int* n, const void*, const void*, const voi
                                const Int* ia, const Int* ja, const void*, Int* row_start, Int* neighbours,
                                Int* work, const Int* symmetry);
 
-// ozr_pds_{w}lnnt_tembrix: the entries of L by rows (without the diagonal), by columns and in all, on all
-// cores.
+// ozr_pds_{w}lnnt_tembrix: the entries of L by rows (without the diagonal), by columns and in all, on
+// all cores.
 template <class Int>
 using factor_counts_step = void (*)(const Int* n, const Int* row_start, const Int* neighbours,
                                     const Int* perm, const Int* iperm, const Int* parent, std::int64_t* total,

@@ -45,8 +45,8 @@ supernode_range solved_supernodes(const pds_factor_record<Int>& record) {
   return record.phase == diagonal_phase ? schur : supernode_range{1, record.supernode_count};
 }
 
-// The longest run at the head of a range whose panels of L hold no more than `budget` values. It may be
-// empty.
+// The longest run at the head of a range whose panels of L hold no more than `budget` values. It may
+// be empty.
 template <class Int>
 supernode_range pds_ooc_panel_range(const factor_shape<Int>& shape, supernode_range of, std::int64_t budget) {
   std::int64_t end = of.first;

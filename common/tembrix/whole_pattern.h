@@ -8,8 +8,8 @@
 
 namespace ozr::tembrix {
 
-// `row_start` holds the starts of all rows, `process_prefix` each rank's first row; `own` are this rank's
-// columns.
+// `row_start` holds the starts of all rows, `process_prefix` each rank's first row; `own` are this
+// rank's columns.
 template <class Int>
 void share_pattern(const communicator& ranks, const Int* process_prefix, const Int* row_start, const Int* own,
                    Int* all) {

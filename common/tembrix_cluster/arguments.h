@@ -1,6 +1,6 @@
-// What the distributed factorisation and solve are given, by name. As in factor_arguments.h each list stands
-// once, and makes the driver's type, its call and its head. All goes by address but the communicator's
-// handle.
+// What the distributed factorisation and solve are given, by name. As in factor_arguments.h each list
+// stands once, and makes the driver's type, its call and its head. All goes by address but the
+// communicator's handle.
 //
 // Every rank passes the same scalars. Rank 0 passes the arrays; what the others pass for them is never read
 // by the factorisation, and comes from their structure_copy for the solve.
@@ -16,8 +16,8 @@ namespace ozr::tembrix {
 // Of the in-core arguments, `value_scale_index` is also the matrix's column numbers. `lower_values` and
 // `upper_values` take rank 0's share only. The error word becomes 0, the matrix column without a pivot, or
 // -2. Rank 0's flags are set for its own supernodes once the arithmetic has begun, so that a -2 with flags
-// set is a stop by the progress handler. With pivoting 2, rank 0 gets all pivots and the sums of the
-// statistics.
+// set is a stop by the progress handler. With pivoting 2, rank 0 gets all pivots and the sums of
+// the statistics.
 template <class T, class Int>
 struct cluster_factor_arguments : factor_arguments<T, Int> {
   std::int32_t handle = core::this_process_alone;
@@ -32,8 +32,8 @@ struct cluster_factor_arguments : factor_arguments<T, Int> {
   // Of the two arrays of values, in blocks; that of L in values when its blocks are variable.
   const std::int64_t *lower_length = nullptr, *upper_length = nullptr;
   const std::int64_t* update_count = nullptr;  // the length of update_source and update_rows
-  // For each source its first row in each of its targets, and its rows from there on. They are only passed
-  // on.
+  // For each source its first row in each of its targets, and its rows from there on. They are only
+  // passed on.
   const std::int64_t* target_start = nullptr;
   const Int *target_first_row = nullptr, *target_rows = nullptr;
   // Variable blocks. `block_size`, argument 57, must then be the rows of the largest, which sizes the scratch:
@@ -42,8 +42,8 @@ struct cluster_factor_arguments : factor_arguments<T, Int> {
   const std::int64_t* value_count = nullptr;
 };
 
-// x has the right-hand sides on rank 0, in the factor's order, and gets the solutions. Elsewhere it is
-// scratch.
+// x has the right-hand sides on rank 0, in the factor's order, and gets the solutions. Elsewhere it
+// is scratch.
 template <class T, class Int>
 struct cluster_solve_arguments {
   std::int32_t handle = core::this_process_alone;
@@ -111,8 +111,8 @@ struct cluster_solve_arguments {
 #define OZR_HANDLE_PARAMETER(name) std::int32_t name
 #define OZR_CLUSTER_PARAMETERS(LIST) LIST(OZR_LAUNCHER_PARAMETER, OZR_HANDLE_PARAMETER, const void*)
 
-// A driver's type and its call. A factorisation answers the status of its closing barrier, a solve its error
-// word.
+// A driver's type and its call. A factorisation answers the status of its closing barrier, a solve its
+// error word.
 #define OZR_PASS(name) argument_of(given.name)
 #define OZR_PASS_HANDLE(name) given.name
 #define OZR_DRIVER(driver, Arguments, LIST)                          \

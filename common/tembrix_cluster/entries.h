@@ -1,7 +1,7 @@
 // The distributed solver's steps that need no factor, as the core calls them: all by address but the handle
-// of the communicator. Every rank makes the same call, and gets the same error word: 0, or -2 without memory.
-// Arrays that a step makes come from the core's allocator and are the caller's. Places without a name aren't
-// read.
+// of the communicator. Every rank makes the same call, and gets the same error word: 0, or -2 without
+// memory. Arrays that a step makes come from the core's allocator and are the caller's. Places without a
+// name aren't read.
 #pragma once
 
 #include <algorithm>

@@ -72,8 +72,8 @@ std::int64_t forward_level(const tree_level<Int>& level, const Storage& storage,
   return status;
 }
 
-// From the last member to the first. Each finished piece goes to the whole group, since lower levels need it
-// too.
+// From the last member to the first. Each finished piece goes to the whole group, since lower levels need
+// it too.
 template <class Storage, class T, class Int>
 std::int64_t backward_level(const tree_level<Int>& level, const Storage& storage, factor_form form,
                             bool transposed, vectors<T> x, T* scratch,

@@ -56,8 +56,8 @@ run_lengths share_lengths(const factor_shape<Int>& shape, bool lu, const process
 template <class T, class Int>
 class level_storage {
  public:
-  // The view has the shape of the whole factor, and pivots for all its rows, but the values of this rank
-  // only.
+  // The view has the shape of the whole factor, and pivots for all its rows, but the values of this
+  // rank only.
   level_storage(const factor_view<T, Int>& share, const process_tree<Int>& tree, int rank,
                 row_list_shifts shifts = {})
       : share_(share), shifts_(shifts), levels_(tree.levels()) {

@@ -119,8 +119,8 @@ class level_groups {
 };
 
 // Fills a rank tree. The sides of a node get ranks by their work, at least one each, so that the slower side
-// is as fast as can be; a node with one rank stays whole. work(node) is that of all supernodes in and below a
-// node.
+// is as fast as can be; a node with one rank stays whole. work(node) is that of all supernodes in and below
+// a node.
 template <class Int, class Work>
 void share_ranks(int ranks, std::int64_t leaves, const Work& work, Int* rank_tree) {
   const auto give = [&](std::int64_t node, std::int64_t first, std::int64_t last) {

@@ -54,8 +54,8 @@ class OZR_API message_loss {
   int64_t lose_;
 };
 
-// Sets the core's answer to a question, such as "processor class". The questions stand where the core asks
-// `tuned`.
+// Sets the core's answer to a question, such as "processor class". The questions stand where the core
+// asks `tuned`.
 class OZR_API tuned_answer {
  public:
   tuned_answer(const char* question, int64_t answer) : tuned_answer(question, 0, answer) {}

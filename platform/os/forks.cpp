@@ -6,8 +6,8 @@
 namespace ozr::os {
 namespace {
 
-// A thread counts itself before it looks for forks, and a fork does the reverse, so one of them sees the
-// other.
+// A thread counts itself before it looks for forks, and a fork does the reverse, so one of them sees
+// the other.
 constinit std::atomic<int> inside{0};  // threads in a section
 constinit std::atomic<int> forks{0};   // under way
 // Sections of this thread that lie within each other. A fork counts as one.

@@ -102,9 +102,9 @@ struct static_partitioner : partitioner {
   constexpr static_partitioner() noexcept : partitioner{one_a_slot} {}
 };
 
-// Remembers which slot ran each piece, and the next loop of the same length runs it there again where it can.
-// Loops that run at the same time need one each. When its memory is refused, loops run as with the simple
-// partitioner.
+// Remembers which slot ran each piece, and the next loop of the same length runs it there again where it
+// can. Loops that run at the same time need one each. When its memory is refused, loops run as with the
+// simple partitioner.
 class affinity_partitioner {
  public:
   affinity_partitioner() = default;
@@ -205,8 +205,8 @@ class queue {
   }
 
  private:
-  // Doubles the array unless half of it has been popped. Each push therefore moves two items at most, on
-  // average.
+  // Doubles the array unless half of it has been popped. Each push therefore moves two items at most,
+  // on average.
   bool make_room() noexcept {
     const std::size_t count = end_ - begin_;
     T* target = items_;

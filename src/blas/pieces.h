@@ -16,8 +16,8 @@ inline std::int64_t threads_to_cut_for(std::int64_t threads) {
   return core::strict_reproducibility() ? same_for_all : threads;
 }
 
-// Calls body(piece, pieces) for a routine that is cut into lines, rows or columns that don't depend on each
-// other.
+// Calls body(piece, pieces) for a routine that is cut into lines, rows or columns that don't depend on
+// each other.
 template <class Body>
 void for_pieces(std::int64_t lines, work_time work, const Body& body) {
   if (!is_worth_threads(work)) return body(std::int64_t{0}, std::int64_t{1});
@@ -45,9 +45,9 @@ void for_blocks(std::int64_t m, std::int64_t n, work_time work, const Body& body
                   [&](std::int64_t block) { body(blocks.rows_of(block, m), blocks.columns_of(block, n)); });
 }
 
-// Calls body(rows, columns, inner) for blocks of an m by n product, and for each of them slices of the inner
-// dimension in ascending order. Kernels take that dimension in slices anyway, so this finer cut costs
-// nothing.
+// Calls body(rows, columns, inner) for blocks of an m by n product, and for each of them slices of the
+// inner dimension in ascending order. Kernels take that dimension in slices anyway, so this finer cut
+// costs nothing.
 template <class Body>
 void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, work_time work, const Body& body) {
   if (!is_worth_threads(work)) return body(range{0, m}, range{0, n}, range{0, k});

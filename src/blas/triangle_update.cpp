@@ -1,7 +1,7 @@
-// Updates of one triangle of a square matrix: gemmt, syrk, herk, syr2k and her2k. The triangle is cut into
-// blocks. One on the diagonal goes to a kernel of the routine's own; any other is an ordinary product, or two
-// for the rank-2k updates. A small triangle with a long inner dimension is cut along that instead
-// (split_k.h).
+// Updates of one triangle of a square matrix: gemmt, syrk, herk, syr2k and her2k. The triangle is cut
+// into blocks. One on the diagonal goes to a kernel of the routine's own; any other is an ordinary
+// product, or two for the rank-2k updates. A small triangle with a long inner dimension is cut along that
+// instead (split_k.h).
 
 #include "common/core/blas.h"
 #include "common/core/option_letters.h"

@@ -75,8 +75,8 @@ struct call {
 
   method chosen_method() const { return choose_method(parameters[OZR_EIGEN_METHOD], wanted, a.shape().rows); }
 
-  // Calls solve(request) for a problem of this order, unless it is empty, and tells the caller what came of
-  // it.
+  // Calls solve(request) for a problem of this order, unless it is empty, and tells the caller what came
+  // of it.
   template <class Solve>
   status run(std::int64_t order, const Solve& solve) const {
     I& limit = parameters[OZR_EIGEN_ITERATION_LIMIT];

@@ -1,5 +1,5 @@
-// The interval method: an interval at the wanted end of the spectrum is estimated, and a solver of the core
-// finds all eigenpairs in it.
+// The interval method: an interval at the wanted end of the spectrum is estimated, and a
+// solver of intervals finds all eigenpairs in it.
 #pragma once
 
 #include <algorithm>

@@ -139,8 +139,8 @@ class krylov_decomposition {
       basis_.project(near, h + first, w, all, rest);
     }
     length = 1;
-    // A pass that takes away more than it leaves has left its own rounding errors, and needs another behind
-    // it.
+    // A pass that takes away more than it leaves has left its own rounding errors, and needs another
+    // behind it.
     for (int pass = 2; pass <= 3; ++pass) {
       core::axpy(size_, length, rest, 1, h, 1);
       T left = basis_.subtract(all, rest, w);

@@ -1,6 +1,6 @@
 // The eigenproblem of the small matrix H of a Krylov decomposition: of a symmetric one, and of any other.
-// Both classes count the eigenpairs from the wanted end, and give eigenvectors of length 1, one behind the
-// other.
+// Both classes count the eigenpairs from the wanted end, and give eigenvectors of length 1, one behind
+// the other.
 #pragma once
 
 #include <algorithm>

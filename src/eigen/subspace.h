@@ -18,8 +18,8 @@
 
 namespace ozr::eigen {
 
-// Runs solve(search) on the arguments that all exported solvers end with. Matrices are given by their upper
-// triangles.
+// Runs solve(search) on the arguments that all exported solvers end with. Matrices are given by their
+// upper triangles.
 template <class T, class Solve>
 void with_search(char uplo, OZR_INTERVAL_SEARCH(T), const Solve& solve) {
   interval_search<T> search = {*parameters, *low,      *high,  *subspace, values,

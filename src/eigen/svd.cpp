@@ -1,6 +1,6 @@
 // Singular values as roots of the eigenvalues of A A' or A' A. The interval method needs no factorisation
-// here: it filters blocks of vectors by a polynomial of that operator, whenever the core's solver asks for
-// it.
+// here: it filters blocks of vectors by a polynomial of that operator, whenever the core's solver asks
+// for it.
 #include <algorithm>
 #include <cmath>
 #include <limits>

@@ -10,8 +10,8 @@
 
 namespace ozr::eigen {
 
-// The upper triangle in compressed rows that count from 1. Rows are in any order, and repeated entries add
-// up.
+// The upper triangle in compressed rows that count from 1. Rows are in any order, and repeated entries
+// add up.
 template <class T>
 using triangle_view = sparse::operand<T, std::int64_t>;
 

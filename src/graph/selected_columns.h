@@ -40,8 +40,8 @@ struct selected_columns {
   }
 };
 
-// Products are formed in x's order, and for each of its entries down the column. V is the type of both
-// values.
+// Products are formed in x's order, and for each of its entries down the column. V is the type of
+// both values.
 template <class Semiring, bool reads_matrix, class P, class I, class V>
 void fill_table(const hash_table& table, const selected_columns& columns) {
   using T = typename Semiring::result;

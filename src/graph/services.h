@@ -14,8 +14,8 @@ status build_form(const compressed_form& target, bool with_values);
 // Makes the matrix its transposed one.
 void exchange_sides(matrix& of);
 
-// Cuts the lines of a form into parts of about equal work, and counts the empty ones. Both stay with the
-// matrix.
+// Cuts the lines of a form into parts of about equal work, and counts the empty ones. Both stay with
+// the matrix.
 status balance_lines(const compressed_form& form);
 
 // Counts the empty lines of a side whose arrays aren't there, from the other side. The pointers that come out

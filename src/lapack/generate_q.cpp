@@ -2,8 +2,8 @@
 //
 // Reflectors go in blocks. First the triangular factors of all blocks are computed, each block on its own.
 // Then Q grows from the last block to the first: a block's vectors are copied out of A, unit vectors take
-// their place, and the block reflector is applied to these and to all columns on their right, which threads
-// share.
+// their place, and the block reflector is applied to these and to all columns on their right, which
+// threads share.
 //
 // Small problems, invalid arguments and calls without memory go to the core's sequential routine.
 

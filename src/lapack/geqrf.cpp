@@ -1,6 +1,6 @@
-// QR factorisation, A = Q R, by block columns from left to right. A factored block column is a panel, whose
-// reflectors together are I - V T V^H. Applying it to a column on its right brings that column one step
-// forward:
+// QR factorisation, A = Q R, by block columns from left to right. A factored block column is a panel,
+// whose reflectors together are I - V T V^H. Applying it to a column on its right brings that column one
+// step forward:
 //
 //   A := A - V T^H V^H A      larfb
 //

@@ -5,9 +5,9 @@
 //   U := L(panel)^-1 A(rows of the panel)           trsm
 //   A := A - L(below the panel) U                   gemm
 //
-// As many workers as the budget allows ask the core's progress service for jobs. Panels are on the critical
-// path, so each is factored as soon as its column is up to date, while the other columns still take their
-// updates.
+// As many workers as the budget allows ask the core's progress service for jobs. Panels are on the
+// critical path, so each is factored as soon as its column is up to date, while the other columns still
+// take their updates.
 //
 // When a kernel of the core fails, info is -1002 and the matrix is left half factored. Without memory the
 // core's sequential routine does the work.

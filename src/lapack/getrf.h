@@ -5,8 +5,8 @@
 
 namespace ozr::lapack {
 
-// The sizes at which the factorisation takes another road. Tests set them to reach all roads with small
-// matrices.
+// The sizes at which the factorisation takes another road. Tests set them to reach all roads with
+// small matrices.
 struct lu_sizes {
   // The shorter side of the matrix from which the core may keep panels packed.
   std::int64_t packed_panels = 8000;

@@ -55,8 +55,8 @@ class band {
         *beside(i, j) = T(0);
   }
 
-  // A step of a sweep, with room for kd elements. The answer is what the reflector leaves beside the
-  // diagonal.
+  // A step of a sweep, with room for kd elements. The answer is what the reflector leaves beside
+  // the diagonal.
   real_of<T> reduce(std::int64_t sweep, std::int64_t step, T* product) const {
     const std::int64_t begin = sweep + 1 + kd_ * step, length = std::min(n_ - begin, kd_);
     const std::int64_t line = step == 0 ? sweep : begin - kd_;

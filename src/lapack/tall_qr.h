@@ -1,5 +1,5 @@
-// How the QR factorisation of a tall matrix cuts it, and the array in which callers keep that and the
-// scalars.
+// How the QR factorisation of a tall matrix cuts it, and the array in which callers keep that and
+// the scalars.
 //
 // The m rows are cut into ranges and these into chunks. The first chunk of a range is factored as it is, and
 // each later one below the triangle that the chunks before have left. The triangles of all ranges, one above

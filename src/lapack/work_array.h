@@ -28,8 +28,8 @@ class work_array {
   // Stores the best length in the first element.
   void tell(std::int64_t length) const { *work_ = T(core::round_up<real_of<T>>(length)); }
 
-  // The caller's array when it is long enough, else one that lives as long as this object; null without
-  // memory.
+  // The caller's array when it is long enough, else one that lives as long as this object; null
+  // without memory.
   T* take(std::int64_t length) {
     if (length_ >= length) return work_;
     own_ = workspace<T>(length, 128);

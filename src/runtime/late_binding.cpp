@@ -1,6 +1,6 @@
 // Finds the core and the scheduler when a function of theirs is first called, in places fixed relative to
-// this library. A missing library or function ends the process with a message that names it: the call can't
-// return.
+// this library. A missing library or function ends the process with a message that names it: the call
+// can't return.
 #include <dlfcn.h>
 #include <link.h>
 
@@ -34,8 +34,8 @@ constexpr const char* core_folders[] = {"/"};
 constexpr const char* scheduler_folders[] = {"/../wvt/vc14/", "/"};
 constexpr companion core{"libozr_core.so.1", core_folders}, scheduler{"libwvt.so.12", scheduler_folders};
 
-// Made before any code runs. Function-local statics would need guards from a library that may not be bound
-// yet.
+// Made before any code runs. Function-local statics would need guards from a library that may not be
+// bound yet.
 constinit std::atomic<void*> core_handle{nullptr};
 constinit std::atomic<void*> scheduler_handle{nullptr};
 constinit std::atomic<bool> all_found{false};

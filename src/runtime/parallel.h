@@ -45,8 +45,8 @@ void parallel_pieces(std::int64_t threads, std::int64_t pieces, const Body& body
 }
 
 // Calls body(piece, step) for pieces that take several steps, one after the other. After each step a piece
-// goes to the end of the line, so all advance alike: a slow thread delays the end by one step, not by a whole
-// piece.
+// goes to the end of the line, so all advance alike: a slow thread delays the end by one step, not by a
+// whole piece.
 template <class Body>
 void parallel_steps(std::int64_t threads, std::int64_t pieces, std::int64_t steps, const Body& body) {
   struct turn {

@@ -1,5 +1,5 @@
-// What every routine on a handle does first: it checks its arguments, then looks for a plan that an analysis
-// made.
+// What every routine on a handle does first: it checks its arguments, then looks for a plan that an
+// analysis made.
 #pragma once
 
 #include "common/sparse/descriptor.h"

@@ -226,8 +226,8 @@ int merge_blocks(const row_view<I>& rows, const T* values, block_steps from_step
   return 0;
 }
 
-// Cuts each block into `pieces` x `pieces` smaller ones, also where these are 0. A repeated block stays
-// repeated.
+// Cuts each block into `pieces` x `pieces` smaller ones, also where these are 0. A repeated block
+// stays repeated.
 template <class I, class T>
 int split_blocks(const row_view<I>& rows, const T* values, block_steps from_steps, std::int64_t pieces,
                  block_steps to_steps, line_arrays<I, T>& result) {

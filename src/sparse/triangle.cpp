@@ -68,8 +68,8 @@ bool pick_triangle(const row_view<I>& rows, const T* values, bool lower, line_ar
   return true;
 }
 
-// The diagonal entry of a row, with those that the row repeats added up. False, and zeros, when it stores
-// none.
+// The diagonal entry of a row, with those that the row repeats added up. False, and zeros, when it
+// stores none.
 template <class I, class T>
 bool add_diagonal_entries(const row_view<I>& rows, const T* values, std::int64_t row, T* sum) {
   const std::int64_t size = rows.entry_size;

@@ -138,8 +138,8 @@ status run_two_pass(const result_request& request, std::int64_t parts, std::int6
   return status::success;
 }
 
-// A line of numbers for each part, as sparse_result wants them for marks or counts. False when memory is
-// refused.
+// A line of numbers for each part, as sparse_result wants them for marks or counts. False when memory
+// is refused.
 template <class I>
 class part_lines {
  public:

@@ -1,5 +1,5 @@
-// The few answers that callers with 64-bit indices see and callers with 32-bit ones don't. Both rely on
-// theirs.
+// The few answers that callers with 64-bit indices see and callers with 32-bit ones don't. Both rely
+// on theirs.
 #pragma once
 
 #include <cstdint>

@@ -81,8 +81,8 @@ bool make_room(sparse_qr_state<I>& state) {
   return true;
 }
 
-// False when a front has met a dead column that it wasn't looking for. `children_done` is zero for each
-// front.
+// False when a front has met a dead column that it wasn't looking for. `children_done` is zero for
+// each front.
 template <class T, class I>
 bool factorise_fronts(front_site<T, I>& site, I* children_done) {
   const sparse_qr_state<I>& state = site.state;

@@ -12,8 +12,8 @@
 namespace ozr::sparse_qr {
 namespace {
 
-// y := Q' b. A row that is handed up takes its element along, in its own place of `by_rows`, which starts as
-// b.
+// y := Q' b. A row that is handed up takes its element along, in its own place of `by_rows`, which starts
+// as b.
 template <class T, class I>
 void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathered) {
   for (const sparse_qr_front<I>& front : fronts_of(state)) {

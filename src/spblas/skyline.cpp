@@ -1,5 +1,5 @@
-// Products and solves with skyline matrices. The first pointer tells the index base, and nothing is ever
-// conjugated.
+// Products and solves with skyline matrices. The first pointer tells the index base, and nothing is
+// ever conjugated.
 #include "ozr/spblas.h"
 #include "src/spblas/dense_lines.h"
 #include "src/spblas/matrix_case.h"

@@ -62,8 +62,8 @@ Int make_adjacency(const sparse::row_view<Int>& matrix, std::int64_t symmetry, I
 }  // namespace
 }  // namespace ozr::tembrix
 
-// The fifth argument chooses between two ways to fill, with the eleventh as work array; both give the same
-// lists.
+// The fifth argument chooses between two ways to fill, with the eleventh as work array; both give the
+// same lists.
 #define OZR_EXPORT(w, Int)                                                                           \
   extern "C" OZR_API Int ozr_pds_##w##ladj_mod_tembrix(                                              \
       const Int* n, const void*, const void*, const void*, const Int*, const Int* ia, const Int* ja, \

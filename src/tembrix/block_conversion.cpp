@@ -1,6 +1,6 @@
-// Converts a square matrix in compressed rows to variable blocks. Rows join where they are alike in A + A';
-// the blocks in which A has an entry are stored dense, by columns, in the order of block rows and block
-// columns.
+// Converts a square matrix in compressed rows to variable blocks. Rows join where they are alike in A +
+// A'; the blocks in which A has an entry are stored dense, by columns, in the order of block rows and
+// block columns.
 //
 // Runs on the calling thread and never writes the matrix. After a failure the outputs are as they were,
 // though arrays that the caller lent may have been written.

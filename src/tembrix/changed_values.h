@@ -1,5 +1,5 @@
-// The copy of a matrix's values that lies behind its factor, and the supernodes that a change of them
-// reaches.
+// The copy of a matrix's values that lies behind its factor, and the supernodes that a change of
+// them reaches.
 #pragma once
 
 #include <algorithm>

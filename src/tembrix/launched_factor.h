@@ -8,8 +8,8 @@
 
 namespace ozr::tembrix {
 
-// The U of an argument list is laid out for blocks of one size. `point_start` is null without variable
-// blocks.
+// The U of an argument list is laid out for blocks of one size. `point_start` is null without
+// variable blocks.
 inline bool suits_upper_factor(const std::int64_t* point_start, std::int64_t blocks,
                                std::int64_t block_size) {
   for (std::int64_t j = 0; point_start && j < blocks; ++j)

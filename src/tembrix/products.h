@@ -1,5 +1,5 @@
-// y = op(A) x with the solver's matrix in the caller's arrays, by the classic sparse BLAS on the calling
-// thread.
+// y = op(A) x with the solver's matrix in the caller's arrays, by the classic sparse BLAS on the
+// calling thread.
 #pragma once
 
 #include <cstdint>

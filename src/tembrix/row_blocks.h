@@ -1,5 +1,5 @@
-// Runs of consecutive rows as blocks, and the pattern that a matrix has among them. The same runs cut the
-// columns.
+// Runs of consecutive rows as blocks, and the pattern that a matrix has among them. The same runs cut
+// the columns.
 #pragma once
 
 #include <algorithm>

@@ -11,8 +11,8 @@ namespace ozr::tembrix {
 
 namespace {
 
-// The rows below a panel in strips that depend on its shape alone. Each is at least as tall as the panel is
-// wide.
+// The rows below a panel in strips that depend on its shape alone. Each is at least as tall as the panel
+// is wide.
 template <class Int>
 class panel_strips {
  public:

@@ -1,6 +1,5 @@
-// Plan, gather, run a schedule, scatter. All memory is had
-// before the gather, so a failure leaves both vectors alone. The columns cross in the same shares on both
-// ways.
+// Plan, gather, run a schedule, scatter. All memory is had before the gather, so a failure leaves both
+// vectors alone. The columns cross in the same shares on both ways.
 #include "src/tembrix/threaded_solve.h"
 
 #include <algorithm>

@@ -42,8 +42,8 @@ auto run(Entry* entry, const Driver& driver, std::int64_t threads, A... argument
   return threads == 1 ? call(entry, arguments...) : driver(arguments..., threads);
 }
 
-// Runs update(x, y, threads) on the vectors and compares them with what change(x[k], y[k]) makes of each
-// pair.
+// Runs update(x, y, threads) on the vectors and compares them with what change(x[k], y[k]) makes of
+// each pair.
 template <class T, class Update, class Change>
 void check_update(const char* name, const Update& update, const Change& change) {
   for (const shape& s : shapes) {

@@ -213,8 +213,8 @@ TEST(EigenPencil, TakesAStronglyVaryingB) {
   expect_solved(posed, {.which = "S"});
 }
 
-// A = C' diag(value sign) C and B = C' diag(sign) C have the given values, with vectors that aren't
-// orthogonal.
+// A = C' diag(value sign) C and B = C' diag(sign) C have the given values, with vectors that
+// aren't orthogonal.
 problem indefinite_pencil(std::int64_t n) {
   const auto congruent = [=](const auto& middle) {
     const auto c = [](std::int64_t k, std::int64_t j) { return k == j ? 1 : k + 1 == j ? 1.0 / 64 : 0; };

@@ -177,8 +177,8 @@ matrix_model spread(const matrix_model& c, const matrix_model& mask) {
   return result;
 }
 
-// Rows that a column is much longer than, and neighbours with equal columns, which prepared matrices put
-// together.
+// Rows that a column is much longer than, and neighbours with equal columns, which prepared matrices
+// put together.
 TEST(Mxm, TakesTheFirstOperandAsItsMask) {
   matrix_model a = random_matrix(60, 60, 0.1, 8), b = random_matrix(60, 60, 0.1, 9);
   for (std::int64_t i = 0; i < 60; i += 4) {

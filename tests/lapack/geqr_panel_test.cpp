@@ -75,8 +75,8 @@ TYPED_TEST(Panel, ColumnsOfAllSizesHaveReflectors) {
   }
 }
 
-// The squares of the first column are in range, its products with the second are not. Powers of two scale
-// exactly.
+// The squares of the first column are in range, its products with the second are not. Powers of two
+// scale exactly.
 TYPED_TEST(Panel, ColumnsOfDifferentSizesHaveTheFactorsOfOrdinaryOnes) {
   using T = TypeParam;
   const int range = limits<T>::max_exponent;

@@ -12,8 +12,8 @@ template <class Kind>
 struct Convert : testing::Test {};
 TYPED_TEST_SUITE(Convert, all_kinds);
 
-// Rows that need sorting, repeated entries, an empty row. Sums go from left to right: another order rounds
-// otherwise.
+// Rows that need sorting, repeated entries, an empty row. Sums go from left to right: another order
+// rounds otherwise.
 TEST(CooToCsr, SortsRowsAndAddsRepeatedEntriesInOrder) {
   std::int32_t rows[] = {3, 1, 3, 1, 1, 3, 1}, columns[] = {2, 4, 1, 1, 4, 2, 4};
   double values[] = {5, 1e16, 6, 7, 1, 8, -1e16};

@@ -124,8 +124,8 @@ TYPED_TEST(Values, ChangeInPlaceOrNotAtAll) {
   }
 }
 
-// Of an element that is named twice the last value counts. Of one that is stored twice the first entry takes
-// it.
+// Of an element that is named twice the last value counts. Of one that is stored twice the first entry
+// takes it.
 TEST(Values, OfCoordinatesMayRepeat) {
   std::int32_t stored_rows[] = {1, 0, 1, 0}, stored_columns[] = {0, 1, 0, 0};
   const std::int32_t rows[] = {1, 0, 1}, columns[] = {0, 1, 0};

@@ -682,8 +682,8 @@ using both_widths = testing::Types<std::int64_t, std::int32_t>;
 TYPED_TEST_SUITE(SolveAnalyses, both_widths);
 
 // Refuses each request of an optimise step once, on a new matrix. Returns the statuses that came back. Calls
-// must be right afterwards, and after another attempt, which leaves no more blocks behind however often it is
-// made.
+// must be right afterwards, and after another attempt, which leaves no more blocks behind however often it
+// is made.
 template <class Make, class Check>
 std::set<int> statuses_without_memory(const Make& make, const Check& check) {
   std::set<int> statuses;

@@ -22,8 +22,8 @@ std::vector<T> product(const dense<T>& a, const std::vector<T>& x) {
 
 bool is_bsr(const form& how) { return how.format == storage_format::bsr; }
 
-// The matrix that a solve divides by. Symmetric ones stand for one triangle, and so do block types without
-// blocks.
+// The matrix that a solve divides by. Symmetric ones stand for one triangle, and so do block types
+// without blocks.
 template <class T>
 dense<T> divisor(const dense<T>& model, ozr_sparse_descriptor read, const form& how) {
   if (read.type == OZR_SPARSE_SYMMETRIC || read.type == OZR_SPARSE_HERMITIAN ||

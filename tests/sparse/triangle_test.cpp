@@ -131,8 +131,8 @@ TEST(Triangle, RefusesWhatIsNotSquare) {
 constexpr descriptor unit_lower = {matrix_type::triangular, fill_mode::lower, diagonal_kind::unit};
 constexpr descriptor stored_upper = {matrix_type::triangular, fill_mode::upper, diagonal_kind::stored};
 
-// Both halves of an LU factorisation in one handle, asked for in either order, before or after a copy of a
-// triangle.
+// Both halves of an LU factorisation in one handle, asked for in either order, before or after a copy of
+// a triangle.
 TEST(Diagonal, ServesEveryKindOfCallInAnyOrder) {
   using I = std::int64_t;
   dense<double> model = random_matrix<double>(300, 300, 40, 15);

@@ -48,8 +48,8 @@ struct typed_matrix {
       set(i, i, make<T>(!is_definite(type) && i % 3 == 2 ? -weight[i] : weight[i], 0.5));
   }
 
-  // A grid of nx x ny x nz points with `unknowns` each, random couplings to the neighbours and `far` more
-  // anywhere.
+  // A grid of nx x ny x nz points with `unknowns` each, random couplings to the neighbours and `far`
+  // more anywhere.
   static typed_matrix grid(int type, int nx, int ny, int nz = 1, int unknowns = 1, int far = 0,
                            unsigned seed = 1) {
     const std::int64_t points = nx * ny * nz;

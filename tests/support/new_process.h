@@ -28,9 +28,9 @@ class environment_scope {
   std::optional<std::string> before_;
 };
 
-// Starts the test program anew, with the present environment, and runs the current test there up to this
-// call, then body(). What fails there fails here, and so does a crash, a hang, or a word on the error
-// channel.
+// Starts the test program anew, with the present environment, and runs the current test there up to
+// this call, then body(). What fails there fails here, and so does a crash, a hang, or a word on the
+// error channel.
 template <class Body>
 void in_new_process(const Body& body) {
   const auto run = [&] {

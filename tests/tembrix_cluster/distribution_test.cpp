@@ -1,5 +1,5 @@
-// Who gets which supernodes. Any valid cut gives the right solution, so only these tests see one that is
-// uneven.
+// Who gets which supernodes. Any valid cut gives the right solution, so only these tests see one that
+// is uneven.
 #include "src/tembrix_cluster/distribution.h"
 
 #include <gtest/gtest.h>

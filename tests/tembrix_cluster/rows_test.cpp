@@ -4,7 +4,7 @@
 #include <set>
 
 #include "common/workspace.h"
-#include "src/tembrix_cluster/product_split.h"
+#include "src/tembrix_cluster/assembled/product_split.h"
 #include "tests/support/ranks.h"
 #include "tests/support/supernodal.h"
 #include "tests/tembrix_cluster/entries.h"

@@ -136,8 +136,8 @@ class spread_factor {
   };
   std::vector<Int> marks;
 
-  // Every rank passes x; only that of rank 0 counts. The values of the factor lie in memory that can't be
-  // written.
+  // Every rank passes x; only that of rank 0 counts. The values of the factor lie in memory that can't
+  // be written.
   Int solve(problem<T, Int>& p, const dissected<Int>& tree, std::vector<T>& x, request asked = {}) {
     const tembrix::factor_arguments<T, Int> in_core = p.arguments();
     tembrix::cluster_solve_arguments<T, Int> given;

@@ -191,8 +191,8 @@ struct problem {
       visit(j, structure().shape().shape(structure().column_supernode[j - 1]));
   }
 
-  // Puts block (i, j) into the input, unless it is zero. One triangle holds only the upper half of a diagonal
-  // block.
+  // Puts block (i, j) into the input, unless it is zero. One triangle holds only the upper half of a
+  // diagonal block.
   bool add_entry(std::int64_t i, std::int64_t j, std::int64_t scaled_by) {
     const tembrix::block_rows rows = structure().shape().rows;
     const std::int64_t height = rows.size(i), width = rows.size(j);

@@ -32,8 +32,8 @@ TYPED_TEST(Queue, FactorsMultiplyToTheMatrix) {
   }
 }
 
-// Wide panels; and tall ones whose rows fall into their targets as a long run and as several scattered
-// strips.
+// Wide panels; and tall ones whose rows fall into their targets as a long run and as several
+// scattered strips.
 TEST(Queue, AllTeamsGiveTheSameBits) {
   std::vector<std::set<std::int64_t>> below(90);
   for (std::int64_t row = 1; row <= 720; ++row) {

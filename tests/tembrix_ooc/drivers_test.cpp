@@ -108,8 +108,8 @@ TEST(OutOfCoreBits, AreTheSameForAllSchedulesGroupsWindowsAndWidths) {
   expect_the_same_bits_everywhere<complex>();
 }
 
-// Large enough for threads inside a panel, and for tails that are read column by column or in several
-// bunches.
+// Large enough for threads inside a panel, and for tails that are read column by column or in
+// several bunches.
 TEST(OutOfCoreThreads, ShareWidePanels) {
   std::vector<std::set<std::int64_t>> below(4);
   for (int row = 131; row <= 720; ++row) below[0].insert(row);

@@ -157,8 +157,8 @@ TYPED_TEST(MatchingDoor, SolvesWithZerosOnTheDiagonalAndRowsOfAnySize) {
   EXPECT_TRUE(d.solves(a, 2));
   EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
 
-  // Transposed, it is the unknowns that are of any size. The stages get no refinement that could hide a
-  // fault.
+  // Transposed, it is the unknowns that are of any size. The stages get no refinement that could hide
+  // a fault.
   const std::vector<T> expected = random_numbers<T>(n, 3);
   for (const int op : {1, 2}) {
     d.control[OZR_TEMBRIX_OPERATION] = op;

@@ -1,5 +1,5 @@
-// A random exact factor under a subtree map, in read-only memory, and the exported solves as a C caller sees
-// them.
+// A random exact factor under a subtree map, in read-only memory, and the exported solves as a C caller
+// sees them.
 #pragma once
 
 #include <bit>
@@ -77,8 +77,8 @@ struct read_only : fenced<T> {
   }
 };
 
-// Nodes are numbered leaves first, then level by level. Every fifth is empty, the others have `per_node`
-// supernodes.
+// Nodes are numbered leaves first, then level by level. Every fifth is empty, the others have
+// `per_node` supernodes.
 template <class Int>
 struct mapped_structure {
   std::vector<Int> map;

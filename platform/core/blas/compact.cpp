@@ -10,8 +10,8 @@ namespace ozr_core::compact {
 namespace {
 
 // Calls copy(real of a caller's matrix, the same in the packed array) for the first places of the packed
-// array. Places behind the last matrix belong to it too: kernels compute with them, and so find sound numbers
-// there.
+// array. Places behind the last matrix belong to it too: kernels compute with them, and so find sound
+// numbers there.
 template <class Matrix, class Packed, class Copy>
 void for_each_real(int32_t layout, int64_t m, int64_t n, Matrix* const* a, int64_t lda, Packed* packed,
                    int64_t ldp, int64_t width, int64_t count, int64_t places, const Copy& copy) {

@@ -94,8 +94,8 @@ struct copy {
   }
 };
 
-// Kernels are functions of their own. In one with the loops around them the sums would have to share the
-// registers.
+// Kernels are functions of their own. In one with the loops around them the sums would have to share
+// the registers.
 template <class Kernel>
 [[gnu::noinline]] void run(Kernel kernel) {
   kernel.run();

@@ -432,8 +432,8 @@ template <class T>
          multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
-// With alpha 0 the operands mean nothing, but OpenBLAS's kernels for small products multiply them all the
-// same.
+// With alpha 0 the operands mean nothing, but OpenBLAS's kernels for small products multiply them all
+// the same.
 template <class T>
 int64_t terms(T alpha, int64_t k) {
   return alpha == T(0) ? std::min<int64_t>(k, 0) : k;

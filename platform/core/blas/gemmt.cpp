@@ -1,8 +1,8 @@
 // One triangle of a general product, C := alpha op(A) op(B) + beta C. The triangle is halved again and again:
 // what lies beside the two halves is an ordinary product, and the smallest triangles are cut from a square.
 //
-// Small real rank-k updates run here too: OpenBLAS has faster kernels for small products than for small
-// updates.
+// Small real rank-k updates run here too: OpenBLAS has faster kernels for small products than for
+// small updates.
 #include <algorithm>
 #include <limits>
 #include <type_traits>

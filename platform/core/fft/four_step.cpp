@@ -3,8 +3,8 @@
 //   x[j1 * length + j2]  ->  X[q + p * rows] = sum over j2 of W(rows * length, j2 q) W(length, j2 p)
 //                                              (sum over j1 of W(rows, j1 q) x[j1 * length + j2]),
 //
-// with W(n, k) = e^(-2 pi i k / n). The first steps compute the inner sum and multiply it by the first
-// factor.
+// with W(n, k) = e^(-2 pi i k / n). The first steps compute the inner sum and multiply it by the
+// first factor.
 #include <algorithm>
 #include <cmath>
 #include <numbers>

@@ -209,8 +209,8 @@ void run_pass(int64_t lines, int64_t part_length, const std::complex<R>* roots, 
   }
 }
 
-// Stockham's order: the passes write to the work array and to the target in turn, and nothing is left to
-// sort.
+// Stockham's order: the passes write to the work array and to the target in turn, and nothing is left
+// to sort.
 template <bool forward, class R>
 void run_passes(int64_t length, const std::complex<R>* roots, const std::complex<R>* source,
                 std::complex<R>* target, std::complex<R>* work) {

@@ -1,5 +1,5 @@
-// Routines that other cores have and this one lacks. They say so, and report the failure where they know the
-// place.
+// Routines that other cores have and this one lacks. They say so, and report the failure where they know
+// the place.
 #include "ozr/types.h"
 #include "platform/core/core.h"
 

@@ -37,8 +37,8 @@ int64_t getrfnpi(int64_t m, int64_t n, int64_t k, T* a, int64_t lda, const Trsm&
   return info;
 }
 
-// Solves op(L U) X = B in place. L has ones on its diagonal and dl below, U has d on its diagonal and du
-// above.
+// Solves op(L U) X = B in place. L has ones on its diagonal and dl below, U has d on its diagonal and
+// du above.
 template <class T>
 void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
   const char capital = trans & ~0x20;

@@ -65,8 +65,8 @@ class transport {
 
 // For this process alone and for ranks that are its threads. Null when the handle is neither.
 const transport* thread_transport(int32_t group);
-// For processes that MPICH started. Null when the handle can't be one of its own, or the program doesn't run
-// it.
+// For processes that MPICH started. Null when the handle can't be one of its own, or the program doesn't
+// run it.
 const transport* mpich_transport(int32_t group);
 
 }  // namespace ozr_core::messages

@@ -2,8 +2,8 @@
 // length would do with a running sum afterwards, but its error grows with n and lands in the low modes, which
 // a Poisson solve magnifies.
 //
-// The integer parameters hold kind and length. The real ones hold n turns, then the Fourier transform's
-// tables.
+// The integer parameters hold kind and length. The real ones hold n turns, then the Fourier
+// transform's tables.
 #include <pthread.h>
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Solves and sweeps over the slices of a schedule.
 //
-// What the rows of a slice need from outside is added up for all of them at once. Then they follow each
-// other. Mostly a row waits for its neighbour alone, whose result stays in a register: it costs one
-// multiplication.
+// What the rows of a slice need from outside is added up for all of them at once. Then they follow
+// each other. Mostly a row waits for its neighbour alone, whose result stays in a register: it costs
+// one multiplication.
 #include <algorithm>
 #include <numeric>
 

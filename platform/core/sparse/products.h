@@ -22,8 +22,8 @@ struct element_rows {
   void for_each(int64_t row, const Visit& visit) const {
     const I* const column = a.col_index;
     const T* const values = a.values;
-    // Short rows don't tell the processor early enough what comes next: from memory this saves a third of the
-    // time.
+    // Short rows don't tell the processor early enough what comes next: from memory this saves a third of
+    // the time.
     constexpr int64_t ahead = 512;
     __builtin_prefetch(column + a.begin(row) + ahead);
     __builtin_prefetch(values + a.begin(row) + ahead);
@@ -52,8 +52,8 @@ struct block_rows {
   }
 };
 
-// The same where not all blocks count: only the first `width` columns, or a triangle or diagonal of whole
-// blocks.
+// The same where not all blocks count: only the first `width` columns, or a triangle or diagonal of
+// whole blocks.
 template <class T, class I>
 struct chosen_block_rows {
   static constexpr bool hot = false;

@@ -2,8 +2,8 @@
 //
 // A cut is found on many levels. Neighbours are joined in pairs until the graph is small; there halves are
 // grown from several vertices; the best separator is carried back and refined on every second level. A cut
-// between the levels of a search competes with it, and wins on regular meshes. All depends on the graph and a
-// seed.
+// between the levels of a search competes with it, and wins on regular meshes. All depends on the graph and
+// a seed.
 #pragma once
 
 #include "common/tembrix/level_bisection.h"
@@ -182,8 +182,8 @@ bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_
   return best;
 }
 
-// No side weighs more than heaviest_side(), so a dissection always gets on. A side may be empty, as in a
-// clique.
+// No side weighs more than heaviest_side(), so a dissection always gets on. A side may be empty, as in
+// a clique.
 template <class Int>
 bisection bisect(const graph_view<Int>& graph, Int tries, std::uint64_t seed) {
   const auto connected = [&](const graph_view<Int>& part) { return bisect_connected(part, tries, seed); };

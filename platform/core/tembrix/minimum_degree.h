@@ -1,5 +1,5 @@
-// Orders vertices so that eliminating them adds few edges: next comes always one with about the fewest
-// neighbours.
+// Orders vertices so that eliminating them adds few edges: next comes always one with about the
+// fewest neighbours.
 //
 // The graph stays as small as it was. What eliminating a vertex would join, all its neighbours, is kept as
 // one list, an element; a vertex lists the elements that it belongs to, and those neighbours that no element

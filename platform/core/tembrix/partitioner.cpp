@@ -1,7 +1,7 @@
 // The partitioner's routines (common/core/partitioner.h): covers of dissection.h and minimum_degree.h over
-// the two records. There is one scheme of coarsening, of first cuts and of refinement, with a balance of its
-// own, so the words that choose among them aren't read. After a failure a graph record owns what it did
-// before.
+// the two records. There is one scheme of coarsening, of first cuts and of refinement, with a balance of
+// its own, so the words that choose among them aren't read. After a failure a graph record owns what it
+// did before.
 #include "common/core/partitioner.h"
 
 #include <atomic>

@@ -40,8 +40,8 @@ class gain_queue {
     Int gain, vertex;
   };
 
-  // Fills the hole at `at`. An entry passes its equals on the way up, so that moves stay close to the last
-  // one.
+  // Fills the hole at `at`. An entry passes its equals on the way up, so that moves stay close to the
+  // last one.
   void settle(std::int64_t at, entry moved) {
     for (; at > 0 && heap_[(at - 1) / 2].gain <= moved.gain; at = (at - 1) / 2) put(at, heap_[(at - 1) / 2]);
     for (std::int64_t child; (child = 2 * at + 1) < size_; at = child) {

@@ -1,9 +1,9 @@
 // The kernels that factorise a distributed record: the steps of level_factor.h on this rank's storage or,
-// with the factor on disk, on the run that lies in the buffers. common/core/rank_kernels.h tells what each
-// does.
+// with the factor on disk, on the run that lies in the buffers. common/core/rank_kernels.h tells what
+// each does.
 //
-// On disk a panel meets its sources in the same order as in memory, after the matrix, and so has the same
-// bits.
+// On disk a panel meets its sources in the same order as in memory, after the matrix, and so has the
+// same bits.
 #include "common/core/rank_kernels.h"
 
 #include <complex>

@@ -1,5 +1,5 @@
-// Entry points of the convolution and cluster-FFT families that run their work as one part, on the calling
-// thread.
+// Entry points of the convolution and cluster-FFT families that run their work as one part, on the
+// calling thread.
 #include <cstdint>
 
 #include "ozr/types.h"

@@ -61,16 +61,16 @@ void pack_slices(const source<T, I>& from, const range& groups, const sparse_res
   }
 }
 
-// Where a diagonal stands in an ascending list, or would stand. Neighbouring entries are mostly neighbours
-// there.
+// Where a diagonal stands in an ascending list, or would stand. Neighbouring entries are mostly
+// neighbours there.
 template <class I>
 std::int64_t place_of(I diagonal, const I* list, std::int64_t length, std::int64_t guess) {
   if (guess < length && list[guess] == diagonal) return guess;
   return std::lower_bound(list, list + length, diagonal) - list;
 }
 
-// The diagonals of a group in ascending order, each as its column in the group's first row. Returns their
-// number.
+// The diagonals of a group in ascending order, each as its column in the group's first row. Returns
+// their number.
 template <class T, class I>
 std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* found) {
   const range own = from.rows_of(group);

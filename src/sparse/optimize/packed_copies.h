@@ -1,5 +1,5 @@
-// Copies of a general CSR matrix that suit the processor better than the lines themselves. See
-// packed_product.
+// Copies of a general CSR matrix that suit the processor better than the lines themselves.
+// See packed_product.
 #pragma once
 
 #include "common/sparse/operand.h"

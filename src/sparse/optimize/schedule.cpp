@@ -43,8 +43,8 @@ template <class I>
 struct link_list : line_arrays<I, float> {
   range of(std::int64_t group) const { return {this->row_start[group], this->row_start[group + 1]}; }
 
-  // Lists what name_links(group, add) names, in ascending order. Of links with the same key only the highest
-  // stays.
+  // Lists what name_links(group, add) names, in ascending order. Of links with the same key only the
+  // highest stays.
   template <class Key, class NameLinks>
   status build(std::int64_t groups, std::int64_t keys, const Key& key_of, const NameLinks& name_links) {
     const std::int64_t parts = result_parts(groups);
@@ -89,8 +89,8 @@ struct draft {
   double width = 1;                   // the work, over the time that it takes any number of threads
 };
 
-// Tells of each row whether no entry shorter than `length` connects a row before it with the row or a later
-// one.
+// Tells of each row whether no entry shorter than `length` connects a row before it with the row or a
+// later one.
 template <class I>
 void find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t length, bool* is_gap) {
   const std::int64_t pieces = result_parts(rows / (4 * length));  // each looks beyond its ends

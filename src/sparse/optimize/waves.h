@@ -14,8 +14,8 @@ namespace ozr::sparse {
 template <class I>
 class row_waves {
  public:
-  // Rows are sorted, and there is one at least; columns without a row are ignored. False when memory is
-  // refused.
+  // Rows are sorted, and there is one at least; columns without a row are ignored. False when memory
+  // is refused.
   bool find(const triangle_pattern<I>& entries, std::int64_t rows);
 
   std::int64_t count() const { return start_.size() - 1; }

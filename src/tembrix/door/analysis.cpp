@@ -20,8 +20,8 @@
 namespace ozr::tembrix::door {
 namespace {
 
-// The neighbours of each row in the graph of A + A'. row(i) is the row that comes to the diagonal of column
-// i.
+// The neighbours of each row in the graph of A + A'. row(i) is the row that comes to the diagonal of
+// column i.
 template <class Int, class Row>
 pattern<Int> graph_of(const pattern<Int>& matrix, const Row& row) {
   const int64_t n = matrix.rows, entries = matrix.entries();

@@ -1,6 +1,6 @@
-// The front door of the direct solver on one process; ozr/tembrix.h tells its contract. It checks the whole
-// call before it changes anything, picks the road for each factorisation and solve, and measures what comes
-// back.
+// The front door of the direct solver on one process; ozr/tembrix.h tells its contract. It checks the
+// whole call before it changes anything, picks the road for each factorisation and solve, and measures
+// what comes back.
 #include <algorithm>
 #include <bit>
 #include <memory>

@@ -5,8 +5,8 @@
 
 namespace ozr::tembrix::door {
 
-// Fills the `entry_` tables of an analysis whose factor has its shape. With blocks, `matrix` is their
-// pattern.
+// Fills the `entry_` tables of an analysis whose factor has its shape. With blocks, `matrix` is
+// their pattern.
 template <class Int>
 void map_entries(analysis<Int>& a, const pattern<Int>& matrix, bool unsymmetric);
 

@@ -24,8 +24,8 @@ class matrix_copy {
   // From a pattern that was checked. Diagonals are added, unless a matching will bring other entries there.
   matrix_copy(const settings& chosen, const Int* ia, const Int* ja)
       : matrix_copy(chosen, ia, ja, {0, chosen.n}, {0, chosen.n}) {}
-  // The same for the rows `held`, as the caller counts them. He gives some of them, or none; the others are
-  // empty.
+  // The same for the rows `held`, as the caller counts them. He gives some of them, or none; the others
+  // are empty.
   matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given, ozr::range held);
 
   const pattern<Int>& rows() const { return rows_; }

@@ -1,5 +1,5 @@
-// A factor record with an owner for each of its arrays. Whatever makes an array throws when memory is
-// refused.
+// A factor record with an owner for each of its arrays. Whatever makes an array throws when memory
+// is refused.
 #pragma once
 
 #include <algorithm>

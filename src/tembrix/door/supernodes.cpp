@@ -168,8 +168,8 @@ class tree_cutter {
       return;
     }
     constexpr int most_branchings = 64;  // bounds the search on trees that have no good cut
-    // Those who share a node, threads or ranks, wait for each other. A side that has several of them is
-    // faster.
+    // Those who share a node, threads or ranks, wait for each other. A side that has several of them
+    // is faster.
     const double speed_of_side = level > 1 ? 2 : 1;
     forest taken;
     halves best;

@@ -1,5 +1,5 @@
-// How a factorisation gets along with its memory: the lengths of the windows, and a tree of nodes that fit
-// them.
+// How a factorisation gets along with its memory: the lengths of the windows, and a tree of nodes that
+// fit them.
 #pragma once
 
 #include <algorithm>
@@ -42,9 +42,9 @@ constexpr int64_t postorder_number(int64_t last_leaf, int64_t level) {
   return 2 * (last_leaf - 1) - std::popcount(static_cast<uint64_t>(last_leaf - 1)) + level;
 }
 
-// Each node takes as many of the last supernodes of its range as fit beside the stream of the others, and its
-// two children share the rest. Every level of the tree reads all that lies below it once, so full nodes read
-// least.
+// Each node takes as many of the last supernodes of its range as fit beside the stream of the others, and
+// its two children share the rest. Every level of the tree reads all that lies below it once, so full nodes
+// read least.
 template <class Int>
 class branch_cutter {
  public:

@@ -27,8 +27,8 @@ operation operation_of(const ooc_factor<T, Int>& factor, factor_form form) {
                                                        : operation::plain;
 }
 
-// A solve with the conjugate of a factor leaves the panels alone: the vectors are conjugated while this
-// lives.
+// A solve with the conjugate of a factor leaves the panels alone: the vectors are conjugated while
+// this lives.
 template <class T>
 class conjugation_scope {
  public:

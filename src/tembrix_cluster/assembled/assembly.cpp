@@ -12,8 +12,8 @@
 #include "common/tembrix_cluster/entries.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
-#include "src/tembrix_cluster/run_step.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/run_step.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -1,8 +1,8 @@
 // The entries in each row and column of the factor, from the graph and its elimination tree.
 //
-// Rank 0 sends both to all ranks. They take the rows in turn, a hundred at a time, since late rows cost the
-// most; their counts are summed on rank 0. After a failure, on whichever rank, rank 0 has only its error
-// word.
+// Rank 0 sends both to all ranks. They take the rows in turn, a hundred at a time, since late rows cost
+// the most; their counts are summed on rank 0. After a failure, on whichever rank, rank 0 has only its
+// error word.
 #include <algorithm>
 #include <numeric>
 
@@ -12,7 +12,7 @@
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/tembrix/column_counts.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix {
 namespace {

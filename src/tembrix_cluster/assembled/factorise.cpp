@@ -9,10 +9,10 @@
 #include "common/tembrix/factor_progress.h"
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_factor.h"
-#include "src/tembrix_cluster/define_driver.h"
+#include "src/tembrix_cluster/assembled/define_driver.h"
 #include "src/tembrix_cluster/distribution.h"
-#include "src/tembrix_cluster/replica.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/replica.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -57,8 +57,8 @@ class cluster_factoriser {
     // Messages know no such short numbers: they travel in pairs.
     ranks_.broadcast(reinterpret_cast<std::int32_t*>(line_sizes.data()), line_sizes.size() / 2);
 
-    // Whether a panel has pivots and a U must look the same on all ranks, whatever rank 0 passes for empty
-    // arrays.
+    // Whether a panel has pivots and a U must look the same on all ranks, whatever rank 0 passes for
+    // empty arrays.
     if (!has_pivots()) a.row_pivots = nullptr;
     if (!is_lu()) a.col_pivots = nullptr;
     if (share.upper == 0) a.upper_values = upper_room.data();

@@ -10,7 +10,7 @@
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/spblas/csr.h"
-#include "src/tembrix_cluster/product_split.h"
+#include "src/tembrix_cluster/assembled/product_split.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -9,9 +9,9 @@
 
 namespace ozr::tembrix {
 
-// One column: rank r takes the rows from bounds[r] to bounds[r + 1]. A chunk is closed by the row that brings
-// it to its share of the entries. Ranks that are left over get one of the last rows each, and the others move
-// up.
+// One column: rank r takes the rows from bounds[r] to bounds[r + 1]. A chunk is closed by the row that
+// brings it to its share of the entries. Ranks that are left over get one of the last rows each, and the
+// others move up.
 template <class Int>
 void split_rows(std::int64_t n, const Int* row_start, std::int64_t ranks, std::int64_t* bounds) {
   const std::int64_t chunk = (row_start[n] - row_start[0]) / ranks;

@@ -1,5 +1,5 @@
-// Gives the ranks other than 0 what they need of rank 0's arrays, so that the same code can run on all of
-// them.
+// Gives the ranks other than 0 what they need of rank 0's arrays, so that the same code can run on all
+// of them.
 //
 // The structure travels when some rank lacks it, or holds it for another distribution; the matrix and its
 // scaling travel every time. Of the row lists and the entry maps a rank gets only its slices. New arrays are
@@ -98,8 +98,8 @@ class replica {
     return ranks_.all(true);
   }
 
-  // Makes room for the slices, the rank's share of the factor and its tables. False when this rank has no
-  // memory.
+  // Makes room for the slices, the rank's share of the factor and its tables. False when this rank has
+  // no memory.
   bool make_room(const run_lengths& share, bool with_pivots, std::int64_t scalar_rows) {
     if (ranks_.is_root()) return true;
     for_each_slice([&](auto& array, auto& field, const auto& for_each_piece) {
@@ -179,8 +179,8 @@ class replica {
            std::equal(tree_.rank_tree, tree_.rank_tree + tree_.rank_tree_length(), copy_.rank_tree);
   }
 
-  // Calls visit(argument, field of the copy, length, whether it travels now). Only rank 0 may ask for a
-  // length.
+  // Calls visit(argument, field of the copy, length, whether it travels now). Only rank 0 may ask for
+  // a length.
   template <class Visit>
   void for_each_whole(const Visit& visit) {
     const auto structure = [&](auto& array, auto& field, const auto& length) {

@@ -5,8 +5,8 @@
 #include "common/tembrix/builds.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
-#include "src/tembrix_cluster/run_step.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/run_step.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix {
 namespace {

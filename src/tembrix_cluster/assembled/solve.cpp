@@ -9,16 +9,16 @@
 
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_solve.h"
-#include "src/tembrix_cluster/define_driver.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/define_driver.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix {
 namespace {
 
 using std::int64_t;
 
-// Rank 0 keeps no tables between calls: it gets them from rank 1. A process alone has the whole factor in one
-// run.
+// Rank 0 keeps no tables between calls: it gets them from rank 1. A process alone has the whole factor in
+// one run.
 template <class Int>
 class tree_tables {
  public:

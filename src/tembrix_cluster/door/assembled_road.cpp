@@ -6,7 +6,7 @@
 
 #include "common/tembrix/builds.h"
 #include "src/tembrix_cluster/distribution.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix::door {
 namespace {

@@ -18,7 +18,7 @@
 #include "src/tembrix/door/refinement.h"
 #include "src/tembrix_cluster/door/assembled_road.h"
 #include "src/tembrix_cluster/door/record_road.h"
-#include "src/tembrix_cluster/steps.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix::door {
 namespace {

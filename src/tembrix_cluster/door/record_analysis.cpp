@@ -21,7 +21,7 @@
 #include "src/tembrix/ordering.h"
 #include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/door/road.h"
-#include "src/tembrix_cluster/record_steps.h"
+#include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -131,8 +131,8 @@ class record_analyser {
                      chosen_.schur_mode != 0);
   }
 
-  // The rows of a pattern in the factor's order. A Schur block counts as full once all its rows name its
-  // first.
+  // The rows of a pattern in the factor's order. A Schur block counts as full once all its rows name
+  // its first.
   void list_by_position(const Int* row_start, const workspace<Int>& columns, Int* start, Int* listed,
                         bool fills_trailing) const {
     Int* next = listed;

@@ -15,7 +15,7 @@
 #include "common/tembrix_cluster/level_factor.h"
 #include "common/tembrix_cluster/record_levels.h"
 #include "src/tembrix_cluster/door/record_analysis.h"
-#include "src/tembrix_cluster/record_steps.h"
+#include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix::door {
 namespace {

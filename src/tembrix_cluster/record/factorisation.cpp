@@ -17,7 +17,7 @@
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/factor_kernel_calls.h"
-#include "src/tembrix_cluster/record_steps.h"
+#include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -11,7 +11,7 @@
 #include "common/tembrix/supernode_lists.h"
 #include "common/tembrix/tree.h"
 #include "ozr/types.h"
-#include "src/tembrix_cluster/record_steps.h"
+#include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {
 // Only the rows of two ranges join the tree. At this stage their pairs hold columns.

@@ -1,7 +1,7 @@
-// Brings the values of a distributed record's matrix from the ranks that hold their rows into the storage of
-// the factor: the rows are made full, go to the ranks that need them, become dense blocks where the factor
-// has blocks, and are placed by the maps. With the factor on disk they wait in `value_storage` for the
-// kernels.
+// Brings the values of a distributed record's matrix from the ranks that hold their rows into the storage
+// of the factor: the rows are made full, go to the ranks that need them, become dense blocks where the
+// factor has blocks, and are placed by the maps. With the factor on disk they wait in `value_storage` for
+// the kernels.
 //
 // After a failure all ranks have the same status. The arrays for values then hold nothing of use.
 #include <algorithm>
@@ -15,13 +15,13 @@
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/full_rows.h"
-#include "src/tembrix_cluster/record_steps.h"
+#include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {
 namespace {
 
-// `value_storage` first holds the input by columns and what other ranks add to that, `solve_work` the full
-// rows.
+// `value_storage` first holds the input by columns and what other ranks add to that, `solve_work` the
+// full rows.
 template <class T, class Int>
 std::int32_t distribute_values(const record_ranks<Int>& ranks, const record_rows<Int>& rows) {
   pds_factor_record<Int>& record = ranks.record;
@@ -40,8 +40,8 @@ std::int32_t distribute_values(const record_ranks<Int>& ranks, const record_rows
   return status;
 }
 
-// Each block row of the factor's order gets its blocks by ascending block columns of the matrix, each by
-// rows.
+// Each block row of the factor's order gets its blocks by ascending block columns of the matrix, each
+// by rows.
 template <class T, class Int>
 std::int32_t arrange_in_blocks(const record_ranks<Int>& ranks, const record_rows<Int>& rows) {
   pds_factor_record<Int>& record = ranks.record;
