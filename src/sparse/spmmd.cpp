@@ -10,14 +10,17 @@ namespace {
 
 // C := alpha A B + beta C
 template <class T, class I>
-void multiply(const operand<T, I>& a, const operand<T, I>& b, T alpha, T beta, T* c, dense_layout layout,
-              std::int64_t ldc) {
+status multiply(const operand<T, I>& a, const operand<T, I>& b, T alpha, T beta, T* c, dense_layout layout,
+                std::int64_t ldc) {
+  if (a.lines <= 0) return status::success;
   const bool by_rows = layout == dense_layout::row_major;
   const product_into_dense<T, I> product = {
       a, b, alpha, beta, c, b.width * b.block_size, by_rows ? ldc : 1, by_rows ? 1 : ldc};
+  if (!has_room(layout, a.lines * a.block_size, product.columns, ldc)) return status::invalid;
   // Rows of C are written whole, however few entries A has.
   for_row_ranges(a.lines, a.lines * a.block_size * product.columns,
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
+  return status::success;
 }
 
 constexpr bool is_served(const descriptor& how) {
@@ -50,9 +53,7 @@ status multiply(operation a_op, const descriptor& a_how, handle<I>* a_matrix, op
   }
   if (a.width != b.lines) return status::invalid;
   if (a.block_size != b.block_size) return status::unsupported;
-  if (!has_room(layout, a.lines * a.block_size, b.width * b.block_size, ldc)) return status::invalid;
-  multiply(a, b, alpha, beta, c, layout, ldc);
-  return status::success;
+  return multiply(a, b, alpha, beta, c, layout, ldc);
 }
 
 }  // namespace
@@ -77,9 +78,8 @@ status multiply(operation a_op, const descriptor& a_how, handle<I>* a_matrix, op
                                           const I* ib_end, T* c, int32_t layout, I ldc, T alpha, T beta,   \
                                           I a_layout, I b_layout, I block_size) {                          \
     using namespace ozr::sparse;                                                                           \
-    multiply<T, I>({m, 0, a_base, a, ja, ia, ia_end, block_size, a_layout != 0},                           \
-                   {0, n, b_base, b, jb, ib, ib_end, block_size, b_layout != 0}, alpha, beta, c,           \
-                   dense_layout{layout}, ldc);                                                             \
-    return OZR_SPARSE_SUCCESS;                                                                             \
+    return static_cast<int>(multiply<T, I>({m, 0, a_base, a, ja, ia, ia_end, block_size, a_layout != 0},   \
+                                           {0, n, b_base, b, jb, ib, ib_end, block_size, b_layout != 0},   \
+                                           alpha, beta, c, dense_layout{layout}, ldc));                    \
   }
 OZR_FOR_ALL_SPARSE(OZR_EXPORT)

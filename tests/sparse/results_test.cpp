@@ -223,6 +223,23 @@ TYPED_TEST(SparseResults, ProductsIntoDenseMatricesEqualDenseOnes) {
   }
 }
 
+// Plain arrays come unchecked but for the room that C has.
+TEST(SparseResults, DenseResultsOfArraysNeedRoom) {
+  using call = calls<double, std::int32_t>;
+  std::int32_t start[] = {0, 1, 2}, columns[] = {1, 0};
+  double values[] = {2, 3};
+  const auto square = [&](std::int32_t m, std::vector<double> c, std::int32_t layout, std::int32_t ldc) {
+    const int status = call::csr_spmmd(m, 2, 0, values, columns, start, start + 1, 0, values, columns, start,
+                                       start + 1, c.data(), layout, ldc, 1, 0);
+    return std::pair(status, c);
+  };
+  for (const std::int32_t layout : {OZR_SPARSE_ROW_MAJOR, OZR_SPARSE_COLUMN_MAJOR}) {
+    EXPECT_EQ(square(2, {9, 9, 9, 9, 9}, layout, 3), std::pair(0, std::vector<double>{6, 0, 9, 0, 6}));
+    EXPECT_EQ(square(2, {9, 9, 9, 9}, layout, 1), std::pair(3, std::vector<double>{9, 9, 9, 9}));
+    EXPECT_EQ(square(0, {9}, layout, 0), std::pair(0, std::vector<double>{9}));
+  }
+}
+
 // Whatever fails, all arrays are gone, also those that an earlier stage had made.
 TEST(SparseResults, RefusedMemoryLeavesNothing) {
   using T = ozr_complex8;
