@@ -11,6 +11,7 @@
 #include "common/sparse/row_sort.h"
 #include "common/sparse/row_view.h"
 #include "common/tembrix/builds.h"
+#include "common/tembrix/symbolic.h"
 #include "ozr/types.h"
 
 namespace ozr::tembrix {
@@ -59,55 +60,21 @@ void permute(const sparse::row_view<Int>& upper, const Int* iperm, const permute
 }
 
 template <class Int>
-struct supernodes {
-  std::int64_t count;
-  const Int* first_column;
-  const std::int64_t* row_index_start;
-  const Int* row_indices;
-  const std::int64_t* lower_pointer;
-};
-
-template <class Int>
-struct entry_map {
-  Int* column_start;
-  std::int64_t* target;  // signed like the source in the permuted pattern
-  Int* source;
-  Int* input_row;  // null unless asked for
-};
-
-template <class Int>
-void map_entries(const permuted_pattern<Int>& pattern, const Int* perm, const supernodes<Int>& factor,
-                 const entry_map<Int>& map, Int* place_in_panel) {
-  std::int64_t next = 0;
-  map.column_start[0] = 1;
-  for (std::int64_t s = 0; s < factor.count; ++s) {
-    const Int* const rows = factor.row_indices + factor.row_index_start[s] - 1;
-    const std::int64_t height = factor.row_index_start[s + 1] - factor.row_index_start[s];
-    for (std::int64_t k = 0; k < height; ++k) place_in_panel[rows[k] - 1] = k;
-
-    const std::int64_t first = factor.first_column[s];
-    for (std::int64_t column = first; column < factor.first_column[s + 1]; ++column) {
-      const std::int64_t top = factor.lower_pointer[first - 1] + (column - first) * height;
-      for (std::int64_t p = pattern.row_start[column - 1] - 1; p < pattern.row_start[column] - 1; ++p) {
-        const std::int64_t row = pattern.col_index[p];
-        if (row < column) continue;
-        const std::int64_t target = top + place_in_panel[row - 1];
-        map.target[next] = pattern.source[p] < 0 ? -target : target;
-        map.source[next] = std::abs(pattern.source[p]);
-        if (map.input_row) map.input_row[next] = perm[row - 1];
-        ++next;
-      }
-      map.column_start[column] = next + 1;
-    }
-  }
-}
-
-template <class Int>
 void make_entry_map(const sparse::row_view<Int>& upper, const Int* perm, const Int* iperm,
-                    const supernodes<Int>& factor, const permuted_pattern<Int>& pattern,
-                    const entry_map<Int>& map, Int* work) {
+                    const factor_shape<Int>& factor, const permuted_pattern<Int>& pattern,
+                    const half_map<Int>& map, Int* work) {
   permute(upper, iperm, pattern, work);
-  map_entries(pattern, perm, factor, map, work);
+  const auto lower_entries = [&](const auto& visit) {
+    for (Int column = upper.lines; column-- > 0;) {
+      for (std::int64_t p = pattern.row_start[column + 1] - 1; p-- > pattern.row_start[column] - 1;) {
+        const Int row = pattern.col_index[p] - 1, source = pattern.source[p];
+        if (row < column) break;
+        visit(factor_entry<Int>{false, column, source < 0 ? ~row : row, std::abs(source), perm[row]});
+      }
+    }
+  };
+  count_entries<Int>(upper.lines, 1, lower_entries, map.start, nullptr);
+  map_entries<Int>(factor, 1, lower_entries, map, {}, work);
 }
 
 }  // namespace
@@ -122,8 +89,8 @@ void make_entry_map(const sparse::row_view<Int>& upper, const Int* perm, const I
       int64_t* target, Int* input_row, const Int* wants_rows) {                                         \
     ozr::tembrix::make_entry_map<Int>(                                                                  \
         {*n, *n, 1, ia, ja}, perm, iperm,                                                               \
-        {*supernode_count, first_column, row_index_start, row_indices, lower_pointer},                  \
+        {*supernode_count, first_column, row_index_start, row_indices, lower_pointer, nullptr, {}},     \
         {pattern_start, pattern_columns, pattern_source},                                               \
-        {column_start, target, source, *wants_rows ? input_row : nullptr}, work);                       \
+        {lower_pointer, column_start, target, source, *wants_rows ? input_row : nullptr}, work);        \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT)

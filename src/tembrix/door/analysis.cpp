@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/core/tuning.h"
-#include "common/tembrix/supernode_lists.h"
+#include "common/tembrix/symbolic.h"
 #include "common/tembrix/tree.h"
 #include "common/tembrix/weighted_graph.h"
 #include "src/runtime/budget.h"
@@ -200,9 +200,10 @@ class analyser {
   }
 
   void lay_out_panels() {
+    a.lower_pointer = needed<int64_t>(a.n + 1);
+    if (chosen_.unsymmetric()) a.upper_pointer = needed<int64_t>(a.n + 1);
+    ozr::tembrix::lay_out_panels(a.shape(), a.n, a.lower_pointer.data(), a.upper_pointer.data());
     const bool variable = chosen_.similarity > 0;
-    a.lower_pointer = needed<int64_t>(a.n + 1, 1);
-    a.upper_pointer = needed<int64_t>(a.n + 1, 1);
     if (variable) {
       a.vbsr_point_start = needed<int64_t>(a.n + 1, 1);
       a.vbsr_lower_pointer = needed<int64_t>(a.n + 1, 1);
@@ -210,16 +211,12 @@ class analyser {
         a.vbsr_point_start[j + 1] = a.vbsr_point_start[j] + scalars(a.perm[j]);
     }
     for (int64_t s = 0; s < a.supernode_count; ++s) {
-      const int64_t first = a.supernode_first_column[s] - 1, end = a.supernode_first_column[s + 1] - 1;
-      const int64_t listed = a.row_index_start[s + 1] - a.row_index_start[s];
       int64_t width = 0, height = 0;
       for (int64_t k = a.row_index_start[s] - 1; variable && k < a.row_index_start[s + 1] - 1; ++k) {
         height += scalars(a.perm[a.row_indices[k] - 1]);
       }
-      for (int64_t j = first; j < end; ++j) {
+      for (int64_t j = a.supernode_first_column[s] - 1; j < a.supernode_first_column[s + 1] - 1; ++j) {
         width += scalars(a.perm[j]);
-        a.lower_pointer[j + 1] = a.lower_pointer[j] + listed;
-        a.upper_pointer[j + 1] = a.upper_pointer[j] + (chosen_.unsymmetric() ? listed - (end - first) : 0);
         if (variable) a.vbsr_lower_pointer[j + 1] = a.vbsr_lower_pointer[j] + height * scalars(a.perm[j]);
       }
       a.widest = std::max(a.widest, width);

@@ -12,7 +12,7 @@
 
 #include "common/tembrix/record_rows.h"
 #include "common/tembrix/subtree_map.h"
-#include "common/tembrix/supernode_lists.h"
+#include "common/tembrix/symbolic.h"
 #include "common/tembrix/whole_pattern.h"
 #include "common/tembrix_cluster/level_storage.h"
 #include "common/tembrix_cluster/place_values.h"

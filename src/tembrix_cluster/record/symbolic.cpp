@@ -2,13 +2,14 @@
 // the factor, who updates whom, and where each entry of the matrix goes. Every rank has the whole pattern in
 // the factor's order and does all of this by itself, in arrays of the record. The ranks only agree on the
 // core's allocations.
+#include "common/tembrix/symbolic.h"
+
 #include <algorithm>
 #include <cstdint>
 #include <numeric>
 
 #include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix/supernode_lists.h"
 #include "common/tembrix/tree.h"
 #include "ozr/types.h"
 #include "src/tembrix_cluster/record/steps.h"
@@ -28,28 +29,21 @@ std::int32_t find_tree(pds_factor_record<Int>& record) {
   return 0;
 }
 
-// A supernode is as high as the count of its first column, and has as many rows below it as its last.
+// A supernode is as high as the count of its first column.
 template <class Int>
 std::int64_t lay_out_factor(const record_ranks<Int>& ranks, core::record_allocator<Int> allocate) {
   pds_factor_record<Int>& record = ranks.record;
   const std::int64_t n = record.dimension, supernodes = std::max<Int>(record.supernode_count, 0);
   std::int64_t* const list_start = record.row_index_start;
-  std::int64_t lower = 1, upper = 1;
   list_start[0] = record.solve_work_length = 1;
   for (std::int64_t s = 0; s < supernodes; ++s) {
-    const std::int64_t first = record.supernode_first_column[s] - 1,
-                       end = record.supernode_first_column[s + 1] - 1;
-    const Int height = first < end ? record.column_counts[first] : 0;
-    for (std::int64_t j = first; j < end; ++j) {
-      record.lower_pointer[j] = std::exchange(lower, lower + height);
-      if (record.both_triangles)
-        record.upper_pointer[j] = std::exchange(upper, upper + record.column_counts[end - 1] - 1);
-    }
+    const Int first = record.supernode_first_column[s],
+              height = first < record.supernode_first_column[s + 1] ? record.column_counts[first - 1] : 0;
     record.solve_work_length = std::max(record.solve_work_length, height);
     list_start[s + 1] = list_start[s] + height;
   }
-  record.lower_pointer[n] = lower;
-  if (record.both_triangles) record.upper_pointer[n] = upper;
+  lay_out_panels(shape_of(record), n, record.lower_pointer,
+                 record.both_triangles ? record.upper_pointer : nullptr);
   record.row_index_end = list_start[supernodes];
   if (const std::int64_t status = ranks.agree(allocate(&record, core::record_data::row_lists))) return status;
 
@@ -60,8 +54,8 @@ std::int64_t lay_out_factor(const record_ranks<Int>& ranks, core::record_allocat
                         const std::int64_t place = list_start[s - 1] + listed[s - 1]++;
                         if (place < list_start[s]) record.row_indices[place - 1] = row + 1;
                       });
-  record.l_value_end = lower;
-  record.u_value_end = upper;
+  record.l_value_end = record.lower_pointer[n];
+  record.u_value_end = record.both_triangles ? record.upper_pointer[n] : 1;
   record.sym_layout_flag_a = record.sym_layout_flag_b = 1;
   record.rank_value_sn_range = nullptr;
   return 0;
@@ -103,73 +97,43 @@ std::int64_t list_updates(const record_ranks<Int>& ranks, core::record_allocator
   return 0;
 }
 
-namespace {
-
-// Where a row stands in the list of a column's supernode. All three count from 0.
-template <class Int>
-std::int64_t place_in_list(const pds_factor_record<Int>& record, std::int64_t row, std::int64_t column) {
-  const std::int64_t* const list_start = record.row_index_start + record.column_supernode[column] - 1;
-  const Int* const list = record.row_indices + list_start[0] - 1;
-  return std::lower_bound(list, list + (list_start[1] - list_start[0]), row + 1) - list;
+template <class Int, class Entries>
+std::int32_t map_entries_of(pds_factor_record<Int>& record, const Entries& entries) {
+  const half_map<Int> lower{record.lower_pointer, record.l_map_ptr, record.l_map_pos, record.l_map_src};
+  half_map<Int> upper{};
+  if (record.both_triangles)
+    upper = {record.upper_pointer, record.u_map_ptr, record.u_map_pos, record.u_map_src};
+  count_entries<Int>(record.dimension, 0, entries, lower.start, upper.start);
+  map_entries<Int>(shape_of(record), 0, entries, lower, upper, record.supernode_words);
+  return 0;
 }
-
-}  // namespace
 
 // The values of a row lie in the order of its columns in the matrix, with the diagonal among them. Those
 // behind the diagonal are given for the other triangle.
 template <class Int>
 std::int32_t map_triangle(pds_factor_record<Int>& record) {
-  Int next = record.l_map_ptr[0] = 0;
-  for (std::int64_t j = 0; j < record.dimension; ++j) {
-    const auto add = [&](std::int64_t row, std::int64_t source) {
-      record.l_map_pos[next] = record.lower_pointer[j] - 1 + place_in_list(record, row, j);
-      record.l_map_src[next++] = source;
-    };
+  return map_entries_of(record, [&](const auto& visit) {
     const Int* const columns = record.vbsr_sym_blk_ind;
-    const std::int64_t begin = record.vbsr_sym_blk_ptr[j], end = record.vbsr_sym_blk_ptr[j + 1];
-    const std::int64_t diagonal = std::upper_bound(columns + begin, columns + end, record.perm[j]) - columns;
-    add(j, diagonal + j);
-    for (std::int64_t p = begin; p < end; ++p) {
-      const std::int64_t row = record.iperm[columns[p]];
-      if (row >= j) add(row, p < diagonal ? p + j : -(p + j + 1));
+    for (Int j = record.dimension; j-- > 0;) {
+      const Int begin = record.vbsr_sym_blk_ptr[j], end = record.vbsr_sym_blk_ptr[j + 1];
+      const Int diagonal = std::upper_bound(columns + begin, columns + end, record.perm[j]) - columns;
+      for (Int p = end; p-- > begin;) {
+        const Int row = record.iperm[columns[p]];
+        if (row >= j) visit(factor_entry<Int>{false, j, row, p < diagonal ? p + j : -(p + j + 1)});
+      }
+      visit(factor_entry<Int>{false, j, j, diagonal + j});
     }
-    record.l_map_ptr[j + 1] = next;
-  }
-  return 0;
+  });
 }
 
-// An entry right of its row's supernode goes to that row of U, any other to its column of L.
 template <class Int>
 std::int32_t map_both_triangles(pds_factor_record<Int>& record) {
-  const std::int64_t n = record.dimension;
-  // Calls in_l(row, column, source) or in_u(row, column, source, width of the row's supernode).
-  const auto for_each_entry = [&](const auto& in_l, const auto& in_u) {
-    for (std::int64_t i = 0; i < n; ++i) {
-      const Int* const first_column = record.supernode_first_column + record.column_supernode[i] - 1;
-      for (Int p = record.vbsr_full_blk_ptr[i]; p < record.vbsr_full_blk_ptr[i + 1]; ++p) {
-        const std::int64_t j = record.iperm[record.vbsr_full_blk_ind[p]];
-        j < first_column[1] - 1 ? in_l(i, j, p) : in_u(i, j, p, first_column[1] - first_column[0]);
-      }
+  return map_entries_of(record, [&](const auto& visit) {
+    for (Int i = record.dimension; i-- > 0;) {
+      for (Int p = record.vbsr_full_blk_ptr[i + 1]; p-- > record.vbsr_full_blk_ptr[i];)
+        visit(entry_of_lu(record.column_supernode, i, record.iperm[record.vbsr_full_blk_ind[p]], p));
     }
-  };
-  // A line's count, then its next place, stand where its end will.
-  Int *const next_l = record.l_map_ptr + 1, *const next_u = record.u_map_ptr + 1;
-  std::fill_n(record.l_map_ptr, n + 1, 0);
-  std::fill_n(record.u_map_ptr, n + 1, 0);
-  for_each_entry([&](std::int64_t, std::int64_t j, Int) { ++next_l[j]; },
-                 [&](std::int64_t i, std::int64_t, Int, Int) { ++next_u[i]; });
-  std::exclusive_scan(next_l, next_l + n, next_l, Int{0});
-  std::exclusive_scan(next_u, next_u + n, next_u, Int{0});
-  for_each_entry(
-      [&](std::int64_t i, std::int64_t j, Int source) {
-        record.l_map_pos[next_l[j]] = record.lower_pointer[j] - 1 + place_in_list(record, i, j);
-        record.l_map_src[next_l[j]++] = source;
-      },
-      [&](std::int64_t i, std::int64_t j, Int source, Int width) {
-        record.u_map_pos[next_u[i]] = record.upper_pointer[i] - 1 + place_in_list(record, j, i) - width;
-        record.u_map_src[next_u[i]++] = source;
-      });
-  return 0;
+  });
 }
 
 #define OZR_INSTANTIATE(w, Int)                                                                \
