@@ -142,19 +142,21 @@ void share_ranks(int ranks, std::int64_t leaves, const Work& work, Int* rank_tre
   give(2 * leaves - 1, 0, -1);  // the table has room for one node more
 }
 
-// Cuts supernodes into runs of about equal work, and calls take(member, run) for each member in turn. A run
-// may be empty. work(s) is that of one supernode.
-template <class Work, class Take>
-void share_supernodes(supernode_range of, std::int64_t members, const Work& work, const Take& take) {
-  double left = 0;
-  for (std::int64_t s = of.first; s <= of.last; ++s) left += work(s);
+// Cuts supernodes into runs of about equal width, and calls take(member, run) for each member in turn. A run
+// may be empty. The members factor their runs one after the other, while later ones update theirs. Later columns
+// are lower but take more updates, so that equal widths are close to the best cut.
+template <class Int, class Take>
+void share_supernodes(supernode_range of, std::int64_t members, const Int* first_column, const Take& take) {
+  const auto width = [&](std::int64_t s) -> double { return first_column[s] - first_column[s - 1]; };
+  double left = of.empty() ? 0 : first_column[of.last] - first_column[of.first - 1];
   std::int64_t next = of.first;
   for (std::int64_t member = 0; member < members; ++member) {
     const std::int64_t first = next;
     const double due = left / static_cast<double>(members - member);
     double taken = 0;
     // A supernode goes to the member that has the larger half of it.
-    while (next <= of.last && (member == members - 1 || taken + work(next) / 2 <= due)) taken += work(next++);
+    while (next <= of.last && (member == members - 1 || taken + width(next) / 2 <= due))
+      taken += width(next++);
     left -= taken;
     take(member, supernode_range{first, next - 1});
   }

@@ -35,7 +35,7 @@ void distribute(int ranks, int64_t leaves, const Int* node_table, const Int* sup
     const range nodes = nodes_at(level, leaves);
     for (int64_t node = nodes.begin; node < nodes.end; ++node) {
       const range group = tree.ranks_of(node);
-      share_supernodes(supernodes_of(node), group.size(), work_of_supernode,
+      share_supernodes(supernodes_of(node), group.size(), supernode_first_column,
                        [&](int64_t member, supernode_range run) {
                          const supernode_range before = tree.own(group.begin + member, level);
                          if (run.empty()) return;

@@ -1,5 +1,5 @@
 // Who factorises what: ranks go down the tree of ranges by the work of its sides, and each node's supernodes
-// are cut into runs of about equal work for its ranks.
+// are cut into runs of about equal width for its ranks.
 #pragma once
 
 #include <algorithm>

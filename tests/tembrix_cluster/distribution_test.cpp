@@ -51,10 +51,10 @@ TEST(Distribution, GivesRanksToTheSidesByTheirWork) {
         << c.ranks << " ranks";
 }
 
-TEST(Distribution, CutsARunByWork) {
+TEST(Distribution, CutsARunByWidth) {
   const words one_leaf{1, 6, 2, 1};
-  EXPECT_EQ(distribute(2, one_leaf, {20, 10, 10, 10, 10, 2}).first, (words{1, 1, 2, 6}));
-  EXPECT_EQ(distribute(3, one_leaf, words(6, 10)).first, (words{1, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(distribute(2, one_leaf, {20, 10, 10, 10, 10, 2}).first, (words{1, 3, 4, 6}));
+  EXPECT_EQ(distribute(4, one_leaf, {20, 10, 10, 10, 10, 2}).first, (words{1, 2, 3, 3, 4, 5, 6, 6}));
 }
 
 }  // namespace
