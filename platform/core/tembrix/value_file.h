@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -56,10 +57,15 @@ class value_file {
   }
 
  private:
+  // Reserving more than there is would leave others without a disk until that fails. Some systems don't count.
+  static bool has_room(int descriptor, std::int64_t length) {
+    struct statvfs disk;
+    return fstatvfs(descriptor, &disk) != 0 || disk.f_blocks == 0 || length / disk.f_frsize <= disk.f_bavail;
+  }
   // In pieces, so that a signal makes the call go on and not start over.
   static bool reserve(int descriptor, std::int64_t length) {
     constexpr std::int64_t piece = std::int64_t{64} << 20;
-    if (!is_allowed(length)) return false;
+    if (!is_allowed(length) || !has_room(descriptor, length)) return false;
     for (std::int64_t done = 0; done < length;) {
       const int error = posix_fallocate(descriptor, done, std::min(piece, length - done));
       if (error == 0) done += std::min(piece, length - done);
