@@ -121,6 +121,7 @@ TYPED_TEST(TallQr, RefusedMemoryIsReportedOrDoneWithout) {
 
 TYPED_TEST(TallQr, InvalidArgumentsChangeNothing) {
   using T = TypeParam;
+  const budget_scope several_ranges(3);  // a C with too few rows for them is refused
   const matrix<T> wide = random_matrix<T>(3, 5, 1);
   factored<T> none(wide, true);
   EXPECT_EQ(none.info, -2);
