@@ -1,7 +1,12 @@
 #include "platform/os/forks.h"
 
+#include <dlfcn.h>
 #include <pthread.h>
 #include <time.h>
+
+#include <utility>
+
+#include "ozr/types.h"
 
 namespace ozr::os {
 namespace {
@@ -21,6 +26,8 @@ void wait_for(const Condition& condition) noexcept {
   for (int naps = 0; naps < 100'000 && !condition(); ++naps) nanosleep(&nap, nullptr);
 }
 
+constinit const child_reset* resets = nullptr;
+
 void before_fork() {
   ++forks;
   wait_for([] { return inside == (depth > 0); });
@@ -36,11 +43,38 @@ void begin_child() {
   --depth;
   inside = depth > 0;
   forks = 0;
+  for (const child_reset* each = resets; each; each = each->next) each->reset();
 }
 
-[[gnu::constructor]] void watch_forks() { pthread_atfork(before_fork, after_fork, begin_child); }
+enum class moment { before, after, in_child };
+using teller = void(moment) noexcept;
+
+constinit std::atomic<teller*> others[2];  // those of the libraries that joined this one
+
+// This thread's. Both the system and another library may tell of the same fork.
+constinit thread_local bool is_forking = false;
 
 }  // namespace
+}  // namespace ozr::os
+
+// By this name one library finds it in another.
+extern "C" OZR_API void libozr_at_fork(ozr::os::moment now) noexcept {
+  using namespace ozr::os;
+  if (is_forking == (now == moment::before)) return;
+  is_forking = !is_forking;
+  if (now == moment::before) before_fork();
+  for (const std::atomic<teller*>& other : others)
+    if (teller* const tell = other.load()) tell(now);
+  if (now == moment::after) after_fork();
+  if (now == moment::in_child) begin_child();
+}
+
+namespace ozr::os {
+
+[[gnu::constructor]] static void watch_forks() {
+  pthread_atfork([] { libozr_at_fork(moment::before); }, [] { libozr_at_fork(moment::after); },
+                 [] { libozr_at_fork(moment::in_child); });
+}
 
 bool unforked_section::try_begin() noexcept {
   if (depth == 0) {
@@ -62,6 +96,14 @@ unforked_section::~unforked_section() {
   if (is_begun_ && --depth == 0) --inside;
 }
 
-child_reset::child_reset(void (*reset)()) noexcept { pthread_atfork(nullptr, nullptr, reset); }
+child_reset::child_reset(void (*reset)()) noexcept : reset(reset), next(std::exchange(resets, this)) {}
+
+void join_forks(void* library) noexcept {
+  const auto tell = reinterpret_cast<teller*>(dlsym(library, "libozr_at_fork"));
+  for (std::atomic<teller*>& other : others) {
+    teller* known = nullptr;
+    if (other.compare_exchange_strong(known, tell) || known == tell) return;
+  }
+}
 
 }  // namespace ozr::os

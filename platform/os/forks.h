@@ -45,9 +45,17 @@ const auto& made_once(const Make& make) {
 }
 
 // For what other threads hold too long to be waited for: every child calls reset() before it goes on. To be
-// made while the library is loaded.
+// made while the library is loaded, for as long as it is.
 struct child_reset {
   explicit child_reset(void (*reset)()) noexcept;
+  child_reset(const child_reset&) = delete;
+
+  void (*const reset)();
+  const child_reset* const next;
 };
+
+// For a library of ours that this one has just opened, still within the section. A fork that had begun by then
+// calls none of the new library's handlers, so those of this one call them.
+void join_forks(void* library) noexcept;
 
 }  // namespace ozr::os

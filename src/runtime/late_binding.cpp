@@ -83,7 +83,10 @@ bool ozr_late_wide_vectors = __builtin_cpu_supports("avx512f");
 // Several threads may bind a library or a function at once: all find the same address.
 static void* bind(const companion& library, std::atomic<void*>& bound) {
   void* handle = bound.load(std::memory_order_acquire);
-  if (!handle) bound.store(handle = open(library), std::memory_order_release);
+  if (!handle) {
+    ozr::os::join_forks(handle = open(library));
+    bound.store(handle, std::memory_order_release);
+  }
   return handle;
 }
 static void* bind_core() { return bind(core, core_handle); }

@@ -238,8 +238,15 @@ static int run_host(int host) {
   return failures != 0;
 }
 
+/* Another library's handler. Forks are under way then without the knowledge of what is being loaded. */
+static void take_time(void) {
+  static int forks;
+  nanosleep(&(struct timespec){.tv_nsec = forks++ % 4 * 3000000L}, NULL);
+}
+
 int main(void) {
   make_matrix();
+  pthread_atfork(take_time, NULL, NULL);
   int failures = 0;
   for (int host = 0; host < hosts; ++host) {
     const pid_t process = fork();
