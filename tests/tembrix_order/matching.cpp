@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "src/tembrix/door/exponents.h"
 #include "tests/support/door.h"
 #include "tests/support/failures.h"
 #include "tests/support/supernodal.h"
@@ -25,13 +26,13 @@ constexpr double none = -1;
 pivot_aids<i32> match(decltype(match_rows<i32>) form, const dense_moduli& a, int most_exponent = 700) {
   std::vector<i64> row_start{0};
   std::vector<i32> col_index;
-  std::vector<double> moduli;
+  std::vector<std::int16_t> exponents;
   for (const std::vector<double>& row : a) {
     for (i32 j = 0; j < std::ssize(row); ++j)
-      if (row[j] != none) col_index.push_back(j), moduli.push_back(row[j]);
-    row_start.push_back(moduli.size());
+      if (row[j] != none) col_index.push_back(j), exponents.push_back(exponent_of(row[j]));
+    row_start.push_back(exponents.size());
   }
-  return form({std::ssize(a), row_start.data(), col_index.data(), moduli.data()}, most_exponent);
+  return form({std::ssize(a), row_start.data(), col_index.data(), exponents.data()}, most_exponent);
 }
 
 // Moduli from 2^-spread to 2^spread in one of `sparsity` places, a few of them 0.
@@ -44,9 +45,13 @@ dense_moduli random_moduli(int n, int sparsity, int spread, std::mt19937& random
   return a;
 }
 
+// Of the moduli, rounded up to powers of two.
 double log_product(const dense_moduli& a, const i32* row_of) {
   double sum = 0;
-  for (std::size_t j = 0; j < a.size(); ++j) sum += std::log2(std::max(a[row_of[j]][j], 0.0));
+  for (std::size_t j = 0; j < a.size(); ++j) {
+    const double modulus = a[row_of[j]][j];
+    sum += modulus > 0 ? std::ilogb(modulus) + 1 : -INFINITY;
+  }
   return sum;
 }
 
@@ -119,7 +124,7 @@ TEST(Matching, FactorsStayInRange) {
     const pivot_aids<i32> aids = match(match_rows<i32>, a, 96);
     expect_exact_factors_and_no_entry_above_2(a, aids);
     for (const double factor : aids.scaling) ASSERT_LE(std::abs(std::ilogb(factor)), 96);
-    for (std::size_t j = 0; j < a.size(); ++j) ASSERT_GE(scaled(a, aids, aids.matched_row[j], j), 1.0 / 16);
+    for (std::size_t j = 0; j < a.size(); ++j) ASSERT_GE(scaled(a, aids, aids.matched_row[j], j), 1.0 / 32);
   }
 }
 

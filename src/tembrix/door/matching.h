@@ -1,9 +1,10 @@
 // What the values of a matrix say about good pivots. Pivots are chosen inside a supernode only, so large
 // entries must be near the diagonal before the matrix is ordered.
 //
-// Both forms rest on the matching of rows to columns that has the largest product of moduli. It comes with a
-// scaling, rounded to powers of two so that it is exact, after which matched entries are at least 1/2 and no
-// entry is above 2. They throw a `failure`, OZR_TEMBRIX_SINGULAR when there is no matching.
+// Both forms rest on the matching of rows to columns that has the largest product of moduli, each rounded up to a
+// power of two: a good pivot needs no more, and with whole numbers the search is several times as fast. It comes with
+// an exact scaling, by powers of two, after which matched entries are at least 1/2 and no entry is above 2. They throw
+// a `failure`, OZR_TEMBRIX_SINGULAR when there is no matching.
 #pragma once
 
 #include <cstdint>
@@ -20,24 +21,23 @@ struct pivot_aids {
   workspace<double> scaling;   // a factor for each column, then one for each row
 };
 
-// All entries of a square matrix in compressed rows from 0, without repeats. A modulus of 0 is no entry; one
-// that isn't finite counts as 1, and is left for the factorisation to report.
+// The sizes of all entries of a square matrix in compressed rows from 0, without repeats, as exponent_of tells them.
 template <class Int>
-struct moduli_by_rows {
+struct sizes_by_rows {
   int64_t n;
   const int64_t* row_start;
   const Int* col_index;
-  const double* moduli;
+  const std::int16_t* exponents;
 };
 
 // The matched rows and the scaling. Factors lie between 2^-most_exponent and 2^most_exponent; where the
 // matching's own don't, rows and columns are only scaled by their largest entries.
 template <class Int>
-pivot_aids<Int> match_rows(const moduli_by_rows<Int>& matrix, int most_exponent);
+pivot_aids<Int> match_rows(const sizes_by_rows<Int>& matrix, int most_exponent);
 
 // For a symmetric matrix: equal factors on both sides, and the matched rows that need each other for a 2 x 2
 // pivot because one has a weak diagonal.
 template <class Int>
-pivot_aids<Int> match_pairs(const moduli_by_rows<Int>& matrix, int most_exponent);
+pivot_aids<Int> match_pairs(const sizes_by_rows<Int>& matrix, int most_exponent);
 
 }  // namespace ozr::tembrix::door

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "common/tembrix/builds.h"
+#include "src/tembrix/door/exponents.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -19,12 +20,13 @@ pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, c
   const int64_t n = rows.rows;
   const workspace<T> values = needed<T>(rows.entries());
   copy.gather(a, values.data());
+  const auto exponent = [](T value) { return exponent_of(modulus(value)); };
   if (chosen.unsymmetric()) {
     const workspace<int64_t> row_start = needed<int64_t>(n + 1);
-    const workspace<double> moduli = needed<double>(rows.entries());
+    const workspace<std::int16_t> exponents = needed<std::int16_t>(rows.entries());
     std::ranges::copy(rows.row_start, row_start.begin());
-    std::ranges::transform(values, moduli.begin(), [](T value) { return modulus(value); });
-    return match_rows<Int>({n, row_start.data(), rows.col_index.data(), moduli.data()}, most_exponent);
+    std::ranges::transform(values, exponents.begin(), exponent);
+    return match_rows<Int>({n, row_start.data(), rows.col_index.data(), exponents.data()}, most_exponent);
   }
 
   const sparse_matrix<T, Int> matrix{rows, values.data(), false, 1};
@@ -33,19 +35,13 @@ pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, c
   matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t, T) { ++row_start[i + 2]; });
   std::partial_sum(row_start.begin(), row_start.end(), row_start.begin());
   const workspace<Int> col_index = needed<Int>(row_start[n + 1]);
-  const workspace<double> moduli = needed<double>(col_index.size());
+  const workspace<std::int16_t> exponents = needed<std::int16_t>(col_index.size());
   matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
     const int64_t k = row_start[i + 1]++;
     col_index[k] = static_cast<Int>(j);
-    moduli[k] = modulus(value);
+    exponents[k] = exponent(value);
   });
-  return match_pairs<Int>({n, row_start.data(), col_index.data(), moduli.data()}, most_exponent);
-}
-
-// Of a normal number x > 0: the least k with x < 2^k.
-int exponent_of(double x) {
-  return static_cast<int>(std::bit_cast<std::uint64_t>(x) >> 52) - std::numeric_limits<double>::max_exponent +
-         2;
+  return match_pairs<Int>({n, row_start.data(), col_index.data(), exponents.data()}, most_exponent);
 }
 
 // Sizes r and c with |M(k, l)| < r(k) c(l), and about that much somewhere in each row and column. So units of
@@ -57,7 +53,8 @@ template <class T, class Int, class Moved>
 void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& kept, const Moved& moved) {
   if (given.chosen.definite()) return;
   using exponent = std::int16_t;
-  constexpr exponent most_steps = 12, none = std::numeric_limits<exponent>::min();
+  constexpr int most_steps = 12;
+  constexpr exponent none = no_exponent;
   const auto half = [](int exponent) { return (exponent + 1) >> 1; };
   const int64_t n = given.order();
   const std::span<exponent> found = kept.line_sizes();
@@ -69,7 +66,7 @@ void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
   matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
     const double entry =
         given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
-    *next++ = entry == 0 ? none : static_cast<exponent>(exponent_of(entry));
+    *next++ = exponent_of(entry);
   });
   for (int step = 0; step < most_steps; ++step) {
     std::fill_n(largest, 2 * n, none);
