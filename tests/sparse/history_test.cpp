@@ -15,6 +15,7 @@ using ozr::operation;
 using ozr::sparse::storage_format;
 
 constexpr std::int64_t n = 6;
+constexpr std::int32_t layouts[] = {OZR_SPARSE_ROW_MAJOR, OZR_SPARSE_COLUMN_MAJOR};
 
 template <class T, class I>
 class history {
@@ -114,7 +115,7 @@ class history {
     const ozr_sparse_descriptor read = any(descriptors_);
     const I expected_calls = any(std::array<I, 4>{1, 100, 199, 299});
     call::set_memory_hint(matrix_, below(4) ? OZR_SPARSE_COPIES : OZR_SPARSE_NO_COPIES);
-    switch (below(5)) {
+    switch (below(8)) {
       case 0:
         call::set_trsv_hint(matrix_, op, read, expected_calls);
         break;
@@ -122,7 +123,13 @@ class history {
         call::set_symgs_hint(matrix_, OZR_SPARSE_PLAIN, read, expected_calls);
         break;
       case 2:
-        call::set_mm_hint(matrix_, op, read, OZR_SPARSE_ROW_MAJOR, 2, expected_calls);
+        call::set_mm_hint(matrix_, op, read, any(layouts), 2, expected_calls);
+        break;
+      case 3:
+        call::set_trsm_hint(matrix_, op, read, any(layouts), 2, expected_calls);
+        break;
+      case 4:
+        call::set_dotmv_hint(matrix_, op, read, expected_calls);
         break;
       default:
         call::set_mv_hint(matrix_, op, read, expected_calls);
@@ -158,7 +165,8 @@ class history {
   }
 
   void check_answer() {
-    const std::int32_t op = any(operations), other_op = any(operations), kind = below(9);
+    const std::int32_t op = any(operations), other_op = any(operations), layout = any(layouts),
+                       kind = below(13);
     const ozr_sparse_descriptor read = any(descriptors_);
     const std::vector<T> x = whole_numbers<T>(n * n, source_());
     const auto ask = [&](matrix* of) -> answer {
@@ -173,6 +181,15 @@ class history {
         case 4:
           y = x;
           return {call::symgs(OZR_SPARSE_PLAIN, of, read, T(1), x.data() + n, y.data()), y};
+        case 9:
+          y = x;
+          return {call::symgs_mv(OZR_SPARSE_PLAIN, of, read, T(1), x.data() + n, y.data(), y.data() + n), y};
+        case 10:
+          return {call::mm(op, T(2), of, read, layout, x.data(), 2, n, T(0), y.data(), n), y};
+        case 11:
+          return {call::trsm(op, T(2), of, read, layout, x.data(), 2, n, y.data(), n), y};
+        case 12:
+          return {call::dotmv(op, T(2), of, read, x.data(), T(0), y.data(), y.data() + n), y};
         case 5:
           return {call::syrkd(op, of, T(1), T(0), y.data(), OZR_SPARSE_ROW_MAJOR, n), y};
         case 6:
@@ -211,12 +228,7 @@ class history {
   std::vector<dense<T>> moments_;
   held_matrix<T, I> matrix_;
   bool has_own_arrays_ = false, below_ = false;
-  const std::vector<ozr_sparse_descriptor> descriptors_ = [] {
-    std::vector<ozr_sparse_descriptor> all = all_descriptors();
-    std::erase_if(all,
-                  [](const ozr_sparse_descriptor& how) { return how.type >= OZR_SPARSE_BLOCK_TRIANGULAR; });
-    return all;
-  }();
+  const std::vector<ozr_sparse_descriptor> descriptors_ = all_descriptors();
 };
 
 template <class Kind>
