@@ -3,8 +3,6 @@
 // the end.
 #pragma once
 
-#include <immintrin.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -13,6 +11,7 @@
 #include "common/core/sparse_kernels.h"
 #include "common/sparse/records.h"
 #include "common/workspace.h"
+#include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/sparse/row_loop.h"
@@ -129,12 +128,9 @@ void run_sweep(const schedule_use<I>& use, const group_update<T, I>& update) {
 
   const sweep_watch watch(update);
   std::atomic<bool> all_leave{false};
-  // A thread that waits keeps its processor: the system would take it for as long as it stops others.
   const auto wait_for = [&](std::int64_t group) {
-    for (int looks = 1; !is_done(group) && !all_leave.load(std::memory_order_relaxed); ++looks) {
-      _mm_pause();
-      if (looks % 64 == 0 && watch.is_over()) all_leave.store(true, std::memory_order_relaxed);
-    }
+    for (backoff wait; !is_done(group) && !all_leave.load(std::memory_order_relaxed); wait.pause())
+      if (watch.is_over()) all_leave.store(true, std::memory_order_relaxed);
   };
   const auto run_task = [&](std::int64_t number) {
     const I task = schedule.task_list[down ? number : schedule.task_count - 1 - number];
