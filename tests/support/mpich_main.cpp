@@ -1,6 +1,7 @@
 // The main function of a test program whose ranks are the processes that mpiexec started.
 #define MPICH_SKIP_MPICXX
 #include <mpi.h>
+#include <sched.h>
 
 #include "tests/support/ranks.h"
 
@@ -31,10 +32,22 @@ void run_amid_messages(const ozr::tembrix::communicator& ranks, const std::funct
   }
 }
 
+// Leaves the process the first two of its cores.
+void share_two_cores() {
+  cpu_set_t cores;
+  sched_getaffinity(0, sizeof cores, &cores);
+  for (int core = 0, kept = 0; core < CPU_SETSIZE; ++core)
+    if (CPU_ISSET(core, &cores) && ++kept > 2) CPU_CLR(core, &cores);
+  sched_setaffinity(0, sizeof cores, &cores);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   MPI_Init(&argc, &argv);
+  int processes = 0;
+  MPI_Comm_size(MPI_COMM_WORLD, &processes);
+  if (processes == 3) share_two_cores();  // takes minutes when a rank that waits keeps its core
   testing::InitGoogleTest(&argc, argv);
   ozr::test::start_ranks = [](std::int32_t count, ozr_test_rank_body body, void* data) -> std::int64_t {
     const ozr::tembrix::communicator world(MPI_COMM_WORLD);

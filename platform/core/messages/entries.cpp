@@ -17,7 +17,7 @@ template <class Operation, class... Arguments>
 int32_t carry(Operation operation, int64_t communicator, Arguments... arguments) {
   const auto group = static_cast<int32_t>(communicator);
   const transport* carrier = mpich_transport(group);
-  if (!carrier) carrier = thread_transport(group);
+  if (!carrier) carrier = transport_of_group(group);
   return carrier ? (carrier->*operation)(group, arguments...) : failed;
 }
 

@@ -10,6 +10,7 @@
 #include <sched.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstring>
@@ -17,7 +18,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/core/messages/transport.h"
+#include "platform/core/messages/groups.h"
 #include "platform/os/forks.h"
 
 namespace ozr_core::messages {
@@ -86,8 +87,13 @@ class mpich final : public transport {
   int32_t rank(int32_t group, int32_t* rank) const override { return Comm_rank(group, rank); }
   int32_t size(int32_t group, int32_t* size) const override { return Comm_size(group, size); }
   int32_t split(int32_t group, int32_t colour, int32_t key, int32_t* part) const override {
-    const int32_t status = barrier(group);  // it waits as MPICH does, but not for late ranks
-    return status != 0 ? status : Comm_split(group, colour, key, part);
+    int32_t me = 0, count = 0;
+    rank(group, &me), size(group, &count);
+    if (count == 1) return *part = ozr::core::this_process_alone, 0;
+    const auto post = std::make_shared<own_communicator>(*this);
+    const int32_t status =
+        finished([&](MPI_Request* request) { return Comm_idup(group, &post->communicator, request); });
+    return status != 0 ? status : messages::group(post, me, count).split(colour, key, part);
   }
   int32_t free(int32_t group) const override { return Comm_free(&group); }
   int32_t barrier(int32_t group) const override {
@@ -100,7 +106,7 @@ class mpich final : public transport {
         [&](MPI_Request* request) { return Ibcast_c(data, count, datatype(type), root, group, request); });
   }
   int32_t sum(int32_t group, const void* own, void* sum, int64_t count, message_type type) const override {
-    return in_pieces(count, type, [&](int64_t offset, int64_t length) {
+    return in_pieces(count, type, sum_piece_bytes, [&](int64_t offset, int64_t length) {
       return finished([&](MPI_Request* request) {
         return Iallreduce_c(own == sum ? MPI_IN_PLACE : static_cast<const char*>(own) + offset,
                             static_cast<char*>(sum) + offset, length, datatype(type), MPI_SUM, group,
@@ -111,7 +117,7 @@ class mpich final : public transport {
   int32_t sum_to(int32_t group, const void* own, void* sum, int64_t count, message_type type,
                  int32_t root) const override {
     const bool receives = is(root, group);
-    return in_pieces(count, type, [&](int64_t offset, int64_t length) {
+    return in_pieces(count, type, sum_piece_bytes, [&](int64_t offset, int64_t length) {
       const void* terms = static_cast<const char*>(own) + offset;
       // Version 4.0 crashes when it sums in place on a root other than 0.
       alignas(64) char copy[sum_piece_bytes];
@@ -166,30 +172,48 @@ class mpich final : public transport {
   template <class Start>
   int32_t finished(const Start& start) const {
     MPI_Request request = MPI_REQUEST_NULL;
-    int32_t status = start(&request);
-    int done = 0;
-    for (patience wait; status == 0; wait.pause()) {
-      status = Test(&request, &done, MPI_STATUS_IGNORE);
-      if (done) break;
-    }
-    return status;
+    const int32_t status = start(&request);
+    return status != 0 ? status : await(request);
   }
+  int32_t await(MPI_Request request) const {
+    int done = 0;
+    for (patience wait;; wait.pause()) {
+      const int32_t status = Test(&request, &done, MPI_STATUS_IGNORE);
+      if (status != 0 || done) return status;
+    }
+  }
+
+  // Carries the messages of the groups that are split from a caller's communicator. MPICH can't split one without
+  // waiting busily.
+  struct own_communicator final : post {
+    explicit own_communicator(const mpich& library) : library(library) {}
+    ~own_communicator() override {
+      if (communicator != MPI_COMM_NULL && library.running()) library.Comm_free(&communicator);
+    }
+
+    int32_t send(const void* data, int64_t bytes, std::span<const int32_t> to, int32_t tag) const override {
+      std::array<MPI_Request, most_receivers> requests;
+      int32_t status = 0;
+      for (std::size_t k = 0; k < to.size(); ++k) {
+        requests[k] = MPI_REQUEST_NULL;
+        status |= library.Isend_c(data, bytes, MPI_BYTE, to[k], tag + 1, communicator, &requests[k]);
+      }
+      for (std::size_t k = 0; k < to.size(); ++k) status |= library.await(requests[k]);
+      return status;
+    }
+    int32_t receive(void* data, int64_t room, int32_t from, int32_t tag) const override {
+      return library.finished([&](MPI_Request* request) {
+        return library.Irecv_c(data, room, MPI_BYTE, from, tag + 1, communicator, request);
+      });
+    }
+
+    const mpich& library;
+    MPI_Comm communicator = MPI_COMM_NULL;
+  };
 
   bool is(int32_t root, int32_t group) const {
     int32_t me = 0;
     return rank(group, &me) == 0 && me == root;
-  }
-
-  // Calls sum(offset in bytes, elements) for one piece after the other, since other ranks go on after a failure.
-  template <class Sum>
-  static int32_t in_pieces(int64_t count, message_type type, const Sum& sum) {
-    const int64_t piece = sum_piece_bytes / bytes_of(1, type);
-    int32_t failure = 0;
-    for (int64_t done = 0; done < count; done += piece) {
-      const int32_t status = sum(bytes_of(done, type), std::min(piece, count - done));
-      if (failure == 0) failure = status;
-    }
-    return failure;
   }
 
   void* find(const char* name) {
@@ -206,7 +230,7 @@ class mpich final : public transport {
   OZR_MPICH_FUNCTION(Finalized);
   OZR_MPICH_FUNCTION(Comm_rank);
   OZR_MPICH_FUNCTION(Comm_size);
-  OZR_MPICH_FUNCTION(Comm_split);
+  OZR_MPICH_FUNCTION(Comm_idup);
   OZR_MPICH_FUNCTION(Comm_free);
   OZR_MPICH_FUNCTION(Test);
   OZR_MPICH_FUNCTION(Ibarrier);

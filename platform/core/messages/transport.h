@@ -1,6 +1,7 @@
 // Who carries the messages of a communicator. The operations are those of common/core/messages.h.
 #pragma once
 
+#include <algorithm>
 #include <complex>
 #include <cstdint>
 
@@ -35,6 +36,18 @@ inline int64_t bytes_of(int64_t count, message_type type) {
   return count * with_element(type, [](auto element) { return static_cast<int64_t>(sizeof element); });
 }
 
+// Calls carry(offset in bytes, elements) for one piece of a message after the other, and answers the first failure.
+template <class Carry>
+int32_t in_pieces(int64_t count, message_type type, int64_t piece_bytes, const Carry& carry) {
+  const int64_t piece = piece_bytes / bytes_of(1, type);
+  int32_t failure = 0;
+  for (int64_t done = 0; done < count; done += piece) {
+    const int32_t status = carry(bytes_of(done, type), std::min(piece, count - done));
+    if (failure == 0) failure = status;
+  }
+  return failure;
+}
+
 class transport {
  public:
   virtual int32_t rank(int32_t group, int32_t* rank) const = 0;
@@ -63,10 +76,9 @@ class transport {
   ~transport() = default;
 };
 
-// For this process alone and for ranks that are its threads. Null when the handle is neither.
-const transport* thread_transport(int32_t group);
-// For processes that MPICH started. Null when the handle can't be one of its own, or the program doesn't
-// run it.
-const transport* mpich_transport(int32_t group);
+// For the groups of groups.h, this process alone among them. Null when the handle is no such group's.
+const transport* transport_of_group(int32_t handle);
+// For the communicators of MPICH. Null when the handle can't be one of its own, or the program doesn't run it.
+const transport* mpich_transport(int32_t handle);
 
 }  // namespace ozr_core::messages
