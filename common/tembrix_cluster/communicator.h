@@ -113,20 +113,6 @@ class communicator {
     note(core::core_ozr_cpds_cpds_mpi_gatherv(own, own_count, type<T>, all, counts, offsets, type<T>, root,
                                               handle_));
   }
-  // The other way round.
-  template <class T>
-  void scatter(const T* all, const std::int64_t* counts, const std::int64_t* offsets, T* own,
-               std::int64_t own_count, int root = 0) const {
-    note(core::core_ozr_cpds_cpds_mpi_scatterv(all, counts, offsets, type<T>, own, own_count, type<T>, root,
-                                               handle_));
-  }
-  // Piece r of `out` goes to rank r, and piece r of `in` comes from it.
-  template <class T>
-  void exchange(const T* out, const std::int64_t* out_counts, const std::int64_t* out_offsets, T* in,
-                const std::int64_t* in_counts, const std::int64_t* in_offsets) const {
-    for (int root = 0; root < size_; ++root)
-      scatter(out, out_counts, out_offsets, in + in_offsets[root], in_counts[root], root);
-  }
 
   // A send may wait until the other rank receives.
   template <class T>

@@ -1,5 +1,4 @@
 #include <complex>
-#include <numeric>
 #include <vector>
 
 #include "common/workspace.h"
@@ -53,14 +52,11 @@ void check_pieces(const communicator& ranks) {
   ranks.gather(own.data(), me, all.data(), counts.data(), offsets.data(), root);
   ranks.gather(own.data(), me == root ? 0 : me, all.data(), counts.data(), offsets.data(), root);
   EXPECT_EQ(all, me == root ? expected : std::vector<double>());
-  ranks.scatter(all.data(), counts.data(), offsets.data(), back.data(), me, root);
+  constexpr auto type = core::message_type_of<double>();
+  EXPECT_EQ(core::core_ozr_cpds_cpds_mpi_scatterv(all.data(), counts.data(), offsets.data(), type,
+                                                  back.data(), me, type, root, ranks.handle()),
+            0);
   EXPECT_EQ(back, own);
-
-  std::vector<int64_t> ones(ranks.size(), 1), places(ranks.size()), out(ranks.size()), in(ranks.size());
-  std::iota(places.begin(), places.end(), 0);
-  std::iota(out.begin(), out.end(), 10 * me);
-  ranks.exchange(out.data(), ones.data(), places.data(), in.data(), ones.data(), places.data());
-  for (int r = 0; r <= root; ++r) EXPECT_EQ(in[r], 10 * r + me);
 }
 
 TEST(Communicator, CarriesEveryTypeAndShape) {
@@ -76,7 +72,11 @@ TEST(Communicator, CarriesEveryTypeAndShape) {
   };
   check(communicator());
   check(communicator::of_caller(-1).split(3));
-  on_1_to_4_ranks(check);
+  on_1_to_4_ranks([&](const communicator& ranks) {
+    check(ranks);
+    check(ranks.split(0));
+    check(ranks.split(ranks.is_root()));
+  });
 }
 
 TEST(Communicator, SplitsKeepTheOrderOfTheRanks) {
