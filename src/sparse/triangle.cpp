@@ -164,6 +164,36 @@ status build_triangle(const handle<I>& matrix, bool lower, record_owner<storage<
   return status::success;
 }
 
+// Whether the copy has the values that the matrix has now: comparing them takes a tenth of the time of another copy.
+// Rows in no order and blocks count as changed.
+template <class T, class I>
+bool has_same_values(const handle<I>& matrix, bool lower, const storage<I>& copy) {
+  const row_view<I> rows(matrix);
+  const T *const values = static_cast<const T*>(matrix.storage->values), *const copied =
+                                                                             static_cast<const T*>(
+                                                                                 copy.values);
+  if (!values || rows.entry_size > 1) return false;
+  std::atomic<bool> is_same{true};
+  for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {
+    bool same = true;
+    for (std::int64_t row = begin; row < end && same; ++row) {
+      const std::int64_t diagonal = copy.diagonal->diag_pos[row];
+      std::int64_t next = lower ? copy.row_start[row] : diagonal + 1;
+      T on_diagonal{};
+      for (std::int64_t p = rows.begin(row), last = rows.end(row); p < last; ++p) {
+        const std::int64_t column = rows.column(p);
+        if (column == row) on_diagonal += values[p];
+        if (lower ? column >= row : column <= row) continue;
+        same &= copy.col_index[next] == column && copied[next] == values[p];
+        ++next;
+      }
+      same &= copied[diagonal] == on_diagonal;
+    }
+    if (!same) is_same.store(false, std::memory_order_relaxed);
+  });
+  return is_same.load(std::memory_order_relaxed);
+}
+
 template <class I>
 bool stores_diagonal(const row_view<I>& rows, std::int64_t row) {
   const I* const first = rows.col_index + rows.begin(row);
@@ -219,11 +249,14 @@ status ensure_triangle(handle<I>& matrix, fill_mode fill) {
   const outdated_copy copy_code = fill == fill_mode::lower ? lower_copy : upper_copy;
   if (place && place->row_start && !is_outdated(matrix, copy_code)) return status::success;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    record_owner<storage<I>> copy;
-    const status built = build_triangle<T>(matrix, fill == fill_mode::lower, copy);
-    if (built != status::success) return built;
-    if (place) std::swap(copy->analysis, place->analysis);  // schedules may have come before
-    release(std::exchange(place, copy.release()));
+    const bool lower = fill == fill_mode::lower;
+    if (!place || !place->row_start || !has_same_values<T>(matrix, lower, *place)) {
+      record_owner<storage<I>> copy;
+      const status built = build_triangle<T>(matrix, lower, copy);
+      if (built != status::success) return built;
+      if (place) std::swap(copy->analysis, place->analysis);  // schedules may have come before
+      release(std::exchange(place, copy.release()));
+    }
     mark_renewed(matrix, copy_code);
     return status::success;
   });
