@@ -24,19 +24,23 @@ namespace {
 std::atomic<bool> watched{false};
 std::atomic<int64_t> requests{0}, live_blocks{0}, refused_request{0};
 // Of a thread_refusal: the thread's requests up to and including the one that is refused.
-constinit thread_local int64_t requests_to_refusal = 0;
+[[gnu::tls_model("initial-exec")]] constinit thread_local int64_t requests_to_refusal = 0;
 
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
 constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whole huge pages
+// From here on the system's allocator gives freed memory back at once.
+constexpr uint64_t returned_block = uint64_t{1} << 17;
 
-// Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
+// Longer blocks that were freed wait here for the next request, since fresh pages cost several times what a
 // kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
 //
 // No request waits: one that finds the mutex taken, or a fork under way, goes to the system.
 class kept_blocks {
  public:
+  explicit constexpr kept_blocks(uint64_t most_bytes) : most_kept_(most_bytes) {}
+
   // A kept block that fits and isn't much too large, or null.
   void* take(uint64_t size) {
     const ozr::os::unforked_section section(std::try_to_lock);
@@ -54,7 +58,7 @@ class kept_blocks {
   bool keep(void* block, uint64_t size) {
     const ozr::os::unforked_section section(std::try_to_lock);
     const std::unique_lock lock(mutex_, std::try_to_lock);
-    if (!section || !lock || size > most_kept - total_) return false;
+    if (!section || !lock || size > most_kept_ - total_) return false;
     for (kept& slot : slots_)
       if (!slot.block) {
         slot = {block, size};
@@ -80,21 +84,23 @@ class kept_blocks {
   }
 
  private:
-#ifdef __SANITIZE_ADDRESS__
-  static constexpr uint64_t most_kept = 0;  // the sanitizer must see every block freed
-#else
-  static constexpr uint64_t most_kept = uint64_t{128} << 20;
-#endif
-
   struct kept {
     void* block = nullptr;
     uint64_t size = 0;
   };
+  const uint64_t most_kept_;
   std::mutex mutex_;
   kept slots_[32];
   uint64_t total_ = 0;
 };
-constinit kept_blocks large_blocks;
+
+#ifdef __SANITIZE_ADDRESS__
+constexpr uint64_t mebibyte = 0;  // the sanitizer must see every block freed
+#else
+constexpr uint64_t mebibyte = uint64_t{1} << 20;
+#endif
+constinit kept_blocks large_blocks{128 * mebibyte};    // those with whole huge pages
+constinit kept_blocks returned_blocks{32 * mebibyte};  // all others
 
 // Small blocks that were freed, in lists by size. To find a new one that begins with a cache line takes the
 // system's allocator ten times as long, and a small call needs a hundred. Here, too, nobody waits.
@@ -103,7 +109,7 @@ class small_blocks {
 #ifdef __SANITIZE_ADDRESS__
   static constexpr uint64_t most_bytes = 0;
 #else
-  static constexpr uint64_t most_bytes = 1024;
+  static constexpr uint64_t most_bytes = 16 << 10;
 #endif
   static constexpr uint64_t step = default_alignment;
 
@@ -133,7 +139,7 @@ class small_blocks {
   }
 
  private:
-  static constexpr uint64_t most_kept = 16 << 10;  // bytes of each size
+  static constexpr uint64_t most_kept = 64 << 10;  // bytes of each size
 
   struct attempt {
     explicit attempt(std::atomic_flag& taken)
@@ -202,8 +208,9 @@ void* new_block(uint64_t size, uint64_t alignment) {
     block = new_large_block(size, alignment);
   } else if (size <= small_blocks::most_bytes && alignment <= small_blocks::step) {
     block = new_small_block(size);
-  } else if (posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) {
-    block = nullptr;
+  } else {
+    if (size >= returned_block && alignment <= default_alignment) block = returned_blocks.take(size);
+    if (!block && posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) block = nullptr;
   }
   if (counted && block) {
     ++live_blocks;
@@ -216,11 +223,14 @@ void* new_block(uint64_t size, uint64_t alignment) {
 void free_block(void* block) {
   if (!block) return;
   if (watched.load(std::memory_order_relaxed)) --live_blocks;
-  if (small_blocks::own().keep(block, malloc_usable_size(block))) return;
-  const uint64_t size = whole_huge_pages(block);
-  // The allocator's slack makes some small blocks look large, but they don't start on a huge page.
-  const bool large = size >= huge_block && reinterpret_cast<uint64_t>(block) % huge_page == 0;
-  if (!large || !large_blocks.keep(block, size)) free(block);
+  const uint64_t size = malloc_usable_size(block), address = reinterpret_cast<uint64_t>(block);
+  if (small_blocks::own().keep(block, size)) return;
+  // The allocator's slack makes some other blocks look large, but they don't start on a huge page.
+  const bool large = whole_huge_pages(block) >= huge_block && address % huge_page == 0;
+  const bool kept =
+      large ? large_blocks.keep(block, whole_huge_pages(block))
+            : size >= returned_block && address % default_alignment == 0 && returned_blocks.keep(block, size);
+  if (!kept) free(block);
 }
 
 int32_t report_missing(const void* block, const char* routine) {
@@ -298,7 +308,13 @@ int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t s
 int32_t ozr_serv_get_fast_mm_status() { return 0; }
 void ozr_serv_free_buffers() {
   large_blocks.release();
+  returned_blocks.release();
   small_blocks::release_all();
 }
 void ozr_serv_thread_free_buffers() { ozr_serv_free_buffers(); }
-int64_t ozr_serv_mem_stat(int32_t* blocks) { return large_blocks.size(blocks); }
+int64_t ozr_serv_mem_stat(int32_t* blocks) {
+  int32_t others;
+  const uint64_t size = large_blocks.size(blocks) + returned_blocks.size(&others);
+  *blocks += others;
+  return size;
+}

@@ -64,21 +64,26 @@ TEST(memory, a_watch_refuses_one_request_and_counts_live_blocks) {
 }
 
 TEST(memory, a_large_block_is_kept_for_the_next_request_until_buffers_are_freed) {
-  ozr_serv_free_buffers();
-  constexpr int64_t size = int64_t{10} << 20;
-  int32_t blocks = -1;
-  void* block = ozr_serv_malloc(size, 0);
-  ozr_serv_free(block);
+  const struct {
+    int64_t size;
+    int32_t alignment;
+  } cases[] = {{int64_t{10} << 20, 4096}, {int64_t{200} << 10, 64}};
+  for (const auto& [size, alignment] : cases) {
+    ozr_serv_free_buffers();
+    int32_t blocks = -1;
+    void* block = ozr_serv_malloc(size, 0);
+    ozr_serv_free(block);
 #ifndef __SANITIZE_ADDRESS__  // which sees every block freed
-  EXPECT_GE(ozr_serv_mem_stat(&blocks), size);
-  EXPECT_EQ(blocks, 1);
-  void* again = ozr_serv_malloc(size - 1000, 4096);
-  EXPECT_EQ(again, block);
-  ozr_serv_free(again);
+    EXPECT_GE(ozr_serv_mem_stat(&blocks), size);
+    EXPECT_EQ(blocks, 1);
+    void* again = ozr_serv_malloc(size - 1000, alignment);
+    EXPECT_EQ(again, block);
+    ozr_serv_free(again);
 #endif
-  ozr_serv_free_buffers();
-  EXPECT_EQ(ozr_serv_mem_stat(&blocks), 0);
-  EXPECT_EQ(blocks, 0);
+    ozr_serv_free_buffers();
+    EXPECT_EQ(ozr_serv_mem_stat(&blocks), 0);
+    EXPECT_EQ(blocks, 0);
+  }
 }
 
 TEST(memory, a_block_just_short_of_large_serves_no_request_that_it_is_not_aligned_for) {
