@@ -7,8 +7,10 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 #include "common/core/blas.h"
@@ -95,12 +97,27 @@ T on_diagonal(T x, int sign) {
   return sign < 0 ? T(std::real(x)) : x;
 }
 
+// That measure as a whole number. Sizes have no sign, so the order is the same, and the compiler compares several
+// at once.
+template <class T>
+auto rank_of(T x) {
+  using rank = std::conditional_t<sizeof(real_of<T>) == sizeof(double), std::int64_t, std::int32_t>;
+  return std::bit_cast<rank>(size_of(x));
+}
+
+// Of `count` > 0 neighbours.
+template <class T>
+auto highest_rank(const T* x, std::int64_t count) {
+  auto highest = rank_of(T(0));
+  for (std::int64_t i = 0; i < count; ++i) highest = std::max(highest, rank_of(x[i]));
+  return highest;
+}
+
 // The place of the largest of `count` > 0 neighbours.
 template <class T>
 std::int64_t largest(const T* x, std::int64_t count) {
-  constexpr std::int64_t worth_a_call = 16;
-  if (count >= worth_a_call) return std::clamp<std::int64_t>(ozr::core::iamax(count, x, 1) - 1, 0, count - 1);
-  return std::max_element(x, x + count, [](T a, T b) { return size_of(a) < size_of(b); }) - x;
+  const auto highest = highest_rank(x, count);
+  return std::find_if(x, x + count - 1, [&](T one) { return rank_of(one) == highest; }) - x;
 }
 
 // y -= x * factor
@@ -241,11 +258,13 @@ std::int64_t factor_bunch_kaufman(diagonal_block<T> a, int sign, const pivot_rul
 template <class T, class Int>
 std::int64_t factor_lu(diagonal_block<T> a, const pivot_rule<T>& rule, Int* row_pivots, Int* col_pivots) {
   for (std::int64_t k = 0; k < a.order; ++k) {
-    std::int64_t p = k, q = k;
-    for (std::int64_t j = k; j < a.order; ++j) {
-      const std::int64_t i = k + block_steps::largest(&a(k, j), a.order - k);
-      if (block_steps::size_of(a(i, j)) > block_steps::size_of(a(p, q))) p = i, q = j;
+    std::int64_t q = k;
+    auto highest = block_steps::highest_rank(&a(k, k), a.order - k);
+    for (std::int64_t j = k + 1; j < a.order; ++j) {
+      if (const auto rank = block_steps::highest_rank(&a(k, j), a.order - k); rank > highest)
+        highest = rank, q = j;
     }
+    const std::int64_t p = k + block_steps::largest(&a(k, q), a.order - k);
     row_pivots[k] = static_cast<Int>(p + 1);
     col_pivots[k] = static_cast<Int>(q + 1);
     for (std::int64_t j = 0; p != k && j < a.order; ++j) std::swap(a(k, j), a(p, j));
