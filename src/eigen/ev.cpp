@@ -51,10 +51,13 @@ template <class T>
 outcome by_interval(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op.symmetric_in() == symmetry::none) return status::failed;
-  const std::optional<estimated_interval> found = enclose(op, asked.end, asked.wanted, matrices);
-  if (!found) return status::failed;
-  return search_interval(asked, op.order, *found, found->count, default_interval_parameters(),
-                         [&](interval_search<T>& search) { search_by_slices(matrices, search); });
+  const std::optional<interval> spectrum = bound_spectrum(op);
+  if (!spectrum) return status::failed;
+  return search_interval(asked, op.order, {*spectrum, spectrum->widened(1.1)}, asked.wanted,
+                         default_interval_parameters(), [&](interval_search<T>& search) {
+                           search.end = asked.end;
+                           search_by_slices(matrices, search);
+                         });
 }
 
 // Makes A ready for a method: its products, and for the interval method its triangle.

@@ -12,7 +12,6 @@
 
 #include "src/dft/steps.h"
 #include "src/eigen/projections.h"
-#include "src/eigen/shifted_factor.h"
 
 namespace ozr::eigen {
 namespace {
@@ -21,23 +20,6 @@ using std::numbers::pi;
 
 constexpr random_source normal_vectors = {core::distribution::normal, {0, 0, 0, 1}};
 constexpr std::int64_t bounding_steps = 100;
-
-// The extreme Ritz values lie inside of the spectrum. Each is moved outwards by its residual, or the very
-// values that are wanted could lie beyond it.
-template <class T>
-std::optional<interval> bound_spectrum(linear_operator<T>& op) {
-  const std::int64_t steps = std::min(op.order, bounding_steps);
-  krylov_decomposition<T> krylov(op, steps, normal_vectors);
-  symmetric_projection<T> projection(steps, spectrum_end::smallest);
-  if (!krylov || !projection || krylov.start() != status::success) return {};
-  while (krylov.size() < steps && !krylov.met_invariant_subspace()) {
-    if (krylov.step() != status::success) return {};
-  }
-  const std::int64_t last = krylov.size() - 1;
-  if (projection.solve(krylov) != status::success || projection.value(0) == projection.value(last)) return {};
-  return interval{projection.value(0) - krylov.residual_of(projection.vector(0)),
-                  projection.value(last) + krylov.residual_of(projection.vector(last))};
-}
 
 // Moment k is the mean of v' T_k(Op) v over random vectors v, an estimate of the trace.
 template <class T>
@@ -117,6 +99,23 @@ std::optional<double> find_point(const moments<T>& mu, std::int64_t target) {
 
 }  // namespace
 
+// The extreme Ritz values lie inside of the spectrum. Each is moved outwards by its residual, or the very
+// values that are wanted could lie beyond it.
+template <class T>
+std::optional<interval> bound_spectrum(linear_operator<T>& op) {
+  const std::int64_t steps = std::min(op.order, bounding_steps);
+  krylov_decomposition<T> krylov(op, steps, normal_vectors);
+  symmetric_projection<T> projection(steps, spectrum_end::smallest);
+  if (!krylov || !projection || krylov.start() != status::success) return {};
+  while (krylov.size() < steps && !krylov.met_invariant_subspace()) {
+    if (krylov.step() != status::success) return {};
+  }
+  const std::int64_t last = krylov.size() - 1;
+  if (projection.solve(krylov) != status::success || projection.value(0) == projection.value(last)) return {};
+  return interval{projection.value(0) - krylov.residual_of(projection.vector(0)),
+                  projection.value(last) + krylov.residual_of(projection.vector(last))};
+}
+
 template <class T>
 std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
                                            const estimation_policy& policy) {
@@ -124,56 +123,20 @@ std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end 
   if (!bounds) return {};
   if (policy.is_semidefinite) bounds->low = std::max(bounds->low, 0.0);
   const interval spectrum = bounds->widened(policy.widening);
-  if (policy.target == op.order) return estimated_interval{spectrum, spectrum, op.order};
+  if (policy.target == op.order) return estimated_interval{spectrum, spectrum};
   const chebyshev_axis axis = chebyshev_axis::from(end, spectrum);
   moments<T> mu(op, axis, policy.vectors, policy.moments);
   if (!mu.extend_to(policy.moments)) return {};
   const std::optional<double> point = find_point(mu, policy.target);
   if (!point) return {};
   const double inner_end = axis.value_at(*point), outer_end = axis.centre;
-  return estimated_interval{
-      spectrum, {std::min(inner_end, outer_end), std::max(inner_end, outer_end)}, policy.target};
+  return estimated_interval{spectrum, {std::min(inner_end, outer_end), std::max(inner_end, outer_end)}};
 }
 
-template <class T>
-std::optional<estimated_interval> enclose(linear_operator<T>& op, spectrum_end end, std::int64_t wanted,
-                                          const pencil<T>& matrices) {
-  const std::optional<interval> bounds = bound_spectrum(op);
-  if (!bounds) return {};
-  const interval spectrum = bounds->widened(1.1);
-  const double width = spectrum.high - spectrum.low;
-  const bool from_above = end == spectrum_end::largest;
-  // The number of eigenvalues between a point and the wanted end.
-  const auto count_to = [&](double point) -> std::optional<std::int64_t> {
-    shifted_factor<T> factor;
-    if (!factor.make(matrices, point, width)) return {};
-    return from_above ? factor.values_above() : op.order - factor.values_above();
-  };
-  double near = from_above ? spectrum.high : spectrum.low, far = from_above ? spectrum.low : spectrum.high;
-  const double outer_end = near;
-  std::int64_t count = op.order;
-  const std::int64_t most = wanted + wanted / 8;
-  // Any closer to a multiple value there would be no factor.
-  constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
-  while (count > most && std::abs(far - near) > closest * std::max(std::abs(far), std::abs(near))) {
-    const double middle = middle_of(near, far);
-    const std::optional<std::int64_t> held = count_to(middle);
-    if (!held) return {};
-    if (*held < wanted) {
-      near = middle;
-    } else {
-      far = middle;
-      count = *held;
-    }
-  }
-  return estimated_interval{spectrum, {std::min(far, outer_end), std::max(far, outer_end)}, count};
-}
-
-#define OZR_INSTANTIATE(p, T)                                                                         \
-  template std::optional<estimated_interval> estimate(linear_operator<T>&, spectrum_end,              \
-                                                      const estimation_policy&);                      \
-  template std::optional<estimated_interval> enclose(linear_operator<T>&, spectrum_end, std::int64_t, \
-                                                     const pencil<T>&);
+#define OZR_INSTANTIATE(p, T)                                                            \
+  template std::optional<interval> bound_spectrum(linear_operator<T>&);                  \
+  template std::optional<estimated_interval> estimate(linear_operator<T>&, spectrum_end, \
+                                                      const estimation_policy&);
 OZR_FOR_REAL_TYPES(OZR_INSTANTIATE)
 
 }  // namespace ozr::eigen

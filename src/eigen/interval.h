@@ -8,7 +8,6 @@
 
 #include "src/eigen/chebyshev.h"
 #include "src/eigen/interval_solvers.h"
-#include "src/eigen/triangle.h"
 
 namespace ozr::eigen {
 
@@ -24,20 +23,17 @@ struct estimation_policy {
 struct estimated_interval {
   interval spectrum;
   interval wanted;
-  std::int64_t count;  // of its eigenvalues: the exact one where that is known, else the target
 };
 
-// The operator is symmetric in its inner product. Nothing comes back when a step fails, or when the spectrum
-// is a single point.
+// Holds all eigenvalues but those of which a random vector has next to nothing. Nothing comes back when a step fails,
+// or when the spectrum is a single point. The operator is symmetric in its inner product.
+template <class T>
+std::optional<interval> bound_spectrum(linear_operator<T>& op);
+
+// An interval at that end. The operator and failures are as above.
 template <class T>
 std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
                                            const estimation_policy& policy);
-
-// The same for a pencil whose eigenvalues can be counted. The interval holds the wanted ones, and few more unless one
-// of them is a multiple value.
-template <class T>
-std::optional<estimated_interval> enclose(linear_operator<T>& op, spectrum_end end, std::int64_t wanted,
-                                          const pencil<T>& matrices);
 
 // Calls solve(search) with a subspace that doubles as long as the core finds it too small, and delivers the
 // wanted end of what was found. Writes the request's arrays only when it succeeds.

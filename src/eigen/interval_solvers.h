@@ -4,8 +4,10 @@
 
 #include <complex>
 #include <cstdint>
+#include <optional>
 
 #include "ozr/types.h"
+#include "src/eigen/request.h"
 #include "src/eigen/triangle.h"
 
 namespace ozr::eigen {
@@ -67,6 +69,9 @@ struct interval_search {
   std::int64_t round = 0;
   T error = 0;
   interval_answer answer = interval_answer::success;
+  // If set, a search by slices fills the subspace from this end of the spectrum, of which the interval is just
+  // an estimate.
+  std::optional<spectrum_end> end = {};
 };
 
 // What the filter solver works with besides, and keeps between requests. It needs one projected matrix.

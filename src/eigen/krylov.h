@@ -104,6 +104,24 @@ class krylov_decomposition {
     return status::success;
   }
 
+  // Makes the vectors that a cut has left orthonormal again, and forms H anew from them. Each cut leads both a
+  // rounding error away from the operator.
+  status renew() {
+    T length = 0;
+    for (size_ = 0; size_ <= kept_; ++size_) {
+      status done = weigh(basis_.column(size_));
+      if (done == status::success) done = orthonormalise(0, scratch_.data() + ld_, length);
+      if (done != status::success) return done;
+    }
+    size_ = kept_;
+    T* const image = basis_.column(kept_ + 1);
+    for (std::int64_t j = 0; j < kept_; ++j) {
+      if (const status done = op_.apply(basis_.column(j), image, 1); done != status::success) return done;
+      basis_.coefficients({0, kept_ + 1}, weighted(image), &h_at(0, j));
+    }
+    return status::success;
+  }
+
  private:
   static constexpr T epsilon = std::numeric_limits<T>::epsilon();
 

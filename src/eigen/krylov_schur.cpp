@@ -21,6 +21,9 @@ constexpr std::int64_t basis_size(std::int64_t asked, std::int64_t wanted, std::
   return std::min(asked >= wanted + 2 ? asked : usual, order);
 }
 
+// A renewal takes about half as long as a pass.
+constexpr std::int64_t passes_between_renewals = 32;
+
 // Half of the basis at first, and more as pairs converge.
 constexpr std::int64_t kept_size(std::int64_t size, std::int64_t converged) {
   return std::min(std::max<std::int64_t>(converged / 2, 1) + std::max(converged, size / 2), size - 2);
@@ -58,6 +61,7 @@ class solver {
         if (is_last || is_success || is_stalled(measured_)) return deliver(is_success);
       }
       done = projection_.keep(is_news ? wanted_ : kept_size(size_, converged), krylov_);
+      if (done == status::success && pass % passes_between_renewals == 0) done = krylov_.renew();
       if (done == status::success && is_news) done = krylov_.start_anew();
     }
     return done;

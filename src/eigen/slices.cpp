@@ -1,7 +1,7 @@
 // All eigenpairs of A x = value B x in an interval, for a positive definite B. Small problems are solved as dense
 // ones. For the others the interval is cut into slices with some tens of eigenvalues. The Lanczos method finds those
 // of a slice from a factor of A - shift B with a shift in its middle, and the inertia of such factors tells how many
-// there are.
+// there are. More values than that may lie too close to be cut apart; blocks of vectors find them.
 #include "common/core/tuning.h"
 #include "platform/os/resources.h"
 #include "src/eigen/krylov.h"
@@ -67,7 +67,9 @@ interval_answer solve_dense(const pencil<T>& matrices, interval_search<T>& searc
   if (!a || (matrices.b && !b) || !values) return interval_answer::no_memory;
   const interval_answer solved = answer_of(dense_eigenpairs(n, a.data(), values.data(), b.data()));
   if (solved != interval_answer::success) return solved;
-  const ozr::range found = inside(search, values.data(), n);
+  ozr::range found = inside(search, values.data(), n);
+  if (search.end == spectrum_end::smallest) found = {0, search.subspace};
+  if (search.end == spectrum_end::largest) found = {n - search.subspace, n};
   search.found = found.size();
   if (found.empty()) return interval_answer::none_found;
   if (found.size() > search.subspace) return interval_answer::subspace_too_small;
@@ -126,18 +128,26 @@ class slicer {
   slicer(const pencil<T>& matrices, interval_search<T>& search) : matrices_(matrices), search_(search) {}
 
   interval_answer run() {
-    const double width = double{search_.high} - search_.low;
     mark low, high;
-    if (!find(search_.low, -width, low) || !find(search_.high, width, high))
-      return interval_answer::factorisation_failed;
-    search_.found = low.above - high.above;
-    if (search_.found <= 0) return interval_answer::none_found;
-    if (search_.found > search_.subspace) return interval_answer::subspace_too_small;
-    const interval_answer done = solve(low, high, 0);
+    for (;;) {
+      const T width = search_.high - search_.low;
+      if (!find(search_.low, -width, low) || !find(search_.high, width, high))
+        return interval_answer::factorisation_failed;
+      if (!search_.end || (low.above == matrices_.order() && high.above == 0)) break;
+      search_.low -= width;
+      search_.high += width;
+    }
+    const int64_t held = low.above - high.above;
+    if (held <= 0) return interval_answer::none_found;
+    if (held > search_.subspace && !search_.end) return interval_answer::subspace_too_small;
+    search_.found = std::min(held, search_.subspace);
+    rounding_ = rounding_level();
+    const interval_answer done =
+        solve(low, high, search_.end == spectrum_end::largest ? search_.found - held : 0);
     if (done != interval_answer::success) return done;
     if (!measure(matrices_, {0, search_.found}, search_)) return interval_answer::no_memory;
-    const double rounding = rounding_level();
-    search_.low -= rounding;  // for values that lie on the ends
+    const double rounding = 1000 * rounding_;  // of so many steps
+    search_.low -= rounding;                   // for values that lie on the ends
     search_.high += rounding;
     return all_pass(rounding) ? interval_answer::success : interval_answer::not_converged;
   }
@@ -145,12 +155,12 @@ class slicer {
  private:
   static constexpr int64_t most_at_once = 64;
 
-  // Of values and residuals.
+  // The least that rounding errors of a factor may come to in a value.
   double rounding_level() const {
     const double largest = std::max(std::abs(double{search_.low}), std::abs(double{search_.high}));
     const double entries = matrices_.b ? double{largest_entry(matrices_.a)} / largest_entry(*matrices_.b)
                                        : largest_entry(matrices_.a);
-    return 10000 * std::numeric_limits<T>::epsilon() * std::max(largest, entries);
+    return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, entries);
   }
 
   bool all_pass(double rounding) const {
@@ -172,24 +182,33 @@ class slicer {
     return true;
   }
 
-  // Finds the pairs between two marks. The first of them gets the given place.
+  // Finds the pairs between two marks. The first of them gets the given place; those whose places don't exist
+  // aren't wanted.
   interval_answer solve(const mark& low, const mark& high, int64_t place) {
     const int64_t count = low.above - high.above;
-    if (count == 0) return interval_answer::success;
-    const double width = high.value - low.value;
-    const bool can_be_cut = width > 1000 * std::numeric_limits<T>::epsilon() *
-                                        std::max(std::abs(low.value), std::abs(high.value));
+    const ozr::range wanted = {std::max<int64_t>(place, 0), std::min(place + count, search_.found)};
+    if (wanted.size() <= 0) return interval_answer::success;
+    const double width = high.value - low.value,
+                 largest = std::max(std::abs(low.value), std::abs(high.value));
+    const bool can_be_cut =
+        width > std::max(rounding_ / 10, 1000 * std::numeric_limits<T>::epsilon() * largest);
+    constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
+    const bool is_tight = count > most_at_once && width < std::max(rounding_, closest * largest);
+    if (is_tight) {
+      const interval_answer done = solve_cluster(high, width, wanted);
+      if (done != interval_answer::not_converged) return done;
+    }
     mark middle;
     {
       shifted_factor<T> factor;
+      // Right beside a multiple value there is none.
       if (!factor.make(matrices_, middle_of(low.value, high.value), width))
-        return interval_answer::factorisation_failed;
+        return is_tight ? interval_answer::factorisation_failed : solve_cluster(high, width, wanted);
       middle = {factor.shift(), factor.values_above()};
       const int64_t smaller = std::min(low.above - middle.above, middle.above - high.above);
-      const bool is_lopsided =
-          10 * smaller < count && width > 0.001 * std::max(std::abs(low.value), std::abs(high.value));
+      const bool is_lopsided = 10 * smaller < count && width > 0.001 * largest;
       if (!can_be_cut || (count <= most_at_once && !is_lopsided)) {
-        const interval_answer done = solve_slice(factor, low, high, place);
+        const interval_answer done = solve_slice(factor, low, high, place, wanted);
         if (done != interval_answer::not_converged || !can_be_cut) return done;
       }
     }
@@ -197,7 +216,8 @@ class slicer {
     return done == interval_answer::success ? solve(middle, high, place + low.above - middle.above) : done;
   }
 
-  interval_answer solve_slice(shifted_factor<T>& factor, const mark& low, const mark& high, int64_t place) {
+  interval_answer solve_slice(shifted_factor<T>& factor, const mark& low, const mark& high, int64_t place,
+                              ozr::range wanted) {
     const int64_t n = matrices_.order(), count = low.above - high.above,
                   capacity = std::min(n, 4 * count + 60);
     inverse_operator<T> op(matrices_, factor);
@@ -213,6 +233,10 @@ class slicer {
         if (krylov.step() != status::success) return interval_answer::not_converged;
       }
       if (projection.solve(krylov) != status::success) return interval_answer::projection_failed;
+      // A rounding error of an inverse comes back multiplied by the square of the distance.
+      const double reach = std::max(high.value - factor.shift(), factor.shift() - low.value);
+      const double error = std::numeric_limits<T>::epsilon() * krylov.largest_coefficient() * reach * reach;
+      if (error > rounding_) return interval_answer::not_converged;
       int64_t converged = 0, others = 0;
       for (int64_t i = 0; i < size; ++i) {
         const double inverse = projection.value(i), value = factor.shift() + 1 / inverse;
@@ -230,13 +254,45 @@ class slicer {
       if (others == 0 && krylov.start_anew() != status::success) return interval_answer::not_converged;
     }
     std::sort(&found[0], &found[count]);
-    for (int64_t j = 0; j < count; ++j) {
-      search_.values[place + j] = found[j].first;
-      std::copy_n(projection.vector(found[j].second), krylov.size(), &chosen[j * krylov.size()]);
+    for (int64_t j = wanted.begin; j < wanted.end; ++j) {
+      const auto [value, i] = found[j - place];
+      search_.values[j] = value;
+      std::copy_n(projection.vector(i), krylov.size(), &chosen[(j - wanted.begin) * krylov.size()]);
     }
-    T* const x = search_.vectors + place * n;
-    krylov.vectors().combine(krylov.size(), count, chosen.data(), x);
-    return polish(factor, {place, place + count}) ? interval_answer::success : interval_answer::not_converged;
+    krylov.vectors().combine(krylov.size(), wanted.size(), chosen.data(), search_.vectors + wanted.begin * n);
+    return polish(factor, wanted) ? interval_answer::success : interval_answer::not_converged;
+  }
+
+  // Finds copies of a multiple value below a mark. Each random vector has something of all, so as many as are
+  // wanted will do.
+  interval_answer solve_cluster(const mark& high, double width, ozr::range wanted) {
+    // From nearby, rounding errors would make one copy larger than the others.
+    shifted_factor<T> factor;
+    const double distance = 10 * std::max(width, rounding_);
+    if (!factor.make(matrices_, high.value + distance, distance))
+      return interval_answer::factorisation_failed;
+    const int64_t n = matrices_.order(), m = wanted.size();
+    interval_search<T> cluster = search_;
+    cluster.subspace = m;
+    cluster.values += wanted.begin;
+    cluster.residuals += wanted.begin;
+    cluster.vectors += wanted.begin * n;
+    T* const x = cluster.vectors;
+    fill_with_noise(x, n * m);
+    for (int round = 0; round < 2; ++round) {
+      if (!polish(factor, wanted) || !polish(factor, wanted)) return interval_answer::not_converged;
+      if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
+    }
+    const workspace<T> ax(n * m), bx(matrices_.b ? n * m : 0), projected(m * m);
+    if (!ax || !bx || !projected) return interval_answer::no_memory;
+    multiply(matrices_.a, m, x, ax.data());
+    if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
+    const interval_answer done =
+        take_ritz_pairs(cluster, n, x, ax.data(), projected.data(), matrices_.b ? bx.data() : nullptr);
+    if (done != interval_answer::success) return done;
+    return *std::max_element(cluster.residuals, cluster.residuals + m) <= 10 * rounding_
+               ? interval_answer::success
+               : interval_answer::not_converged;
   }
 
   // Applies the inverse once more. That takes away what rounding has left of eigenvectors far off.
@@ -262,6 +318,7 @@ class slicer {
 
   const pencil<T>& matrices_;
   interval_search<T>& search_;
+  double rounding_ = 0;
 };
 
 template <class T>

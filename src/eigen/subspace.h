@@ -69,19 +69,22 @@ void measure_residuals(int64_t n, int64_t count, const T* values, T* ax, const T
   }
 }
 
-// Turns the orthonormal block X into Ritz vectors. Values and residuals go to the search. A X and the projected
-// matrix are overwritten.
+// Turns the orthonormal block X into Ritz vectors. Values and residuals go to the search. A X, B X and the
+// projected matrix are overwritten. A null B X stands for X.
 template <class T>
-interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* ax, T* projected) {
+interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* ax, T* projected,
+                                T* bx = nullptr) {
   constexpr int64_t strip_rows = 512;
   const int64_t m = search.subspace;
-  const workspace<T> strip(strip_rows * m);
-  if (!strip) return interval_answer::no_memory;
+  const workspace<T> strip(strip_rows * m), weights(bx ? m * m : 0);
+  if (!strip || !weights) return interval_answer::no_memory;
   core::gemm(transpose::yes, transpose::no, m, m, n, T{1}, x, n, ax, n, T{0}, projected, m);
+  if (bx) core::gemm(transpose::yes, transpose::no, m, m, n, T{1}, x, n, bx, n, T{0}, weights.data(), m);
   if (!std::all_of(projected, projected + m * m, [](T element) { return std::isfinite(element); })) {
     return interval_answer::projection_failed;
   }
-  const interval_answer solved = answer_of(dense_eigenpairs(m, projected, search.values));
+  const interval_answer solved =
+      answer_of(dense_eigenpairs(m, projected, search.values, bx ? weights.data() : nullptr));
   if (solved != interval_answer::success) return solved;
   const auto rotate = [&](T* block) {
     for (int64_t row = 0; row < n; row += strip_rows) {
@@ -93,7 +96,8 @@ interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* 
   };
   rotate(x);
   rotate(ax);
-  measure_residuals(n, m, search.values, ax, x, search.residuals);
+  if (bx) rotate(bx);
+  measure_residuals(n, m, search.values, ax, bx ? bx : x, search.residuals);
   return interval_answer::success;
 }
 

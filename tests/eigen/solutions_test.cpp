@@ -258,21 +258,22 @@ TEST(EigenKrylov, GivesRitzPairsAtTheIterationLimit) {
   }
 }
 
+// So many restarts would add up their rounding errors.
 TEST(EigenKrylov, RunsToTheLimitForOtherCodesThanOne) {
   const problem posed = {symmetric_model(90)};
-  const options how = {.vectors = 2, .tolerance = 2, .iteration_limit = 40};
+  const options how = {.vectors = 2, .tolerance = 2, .iteration_limit = 5000};
   expect_solution(posed, how, solve(posed, how));
   EXPECT_GT(std::ranges::max(solve(posed, {.tolerance = 2, .iteration_limit = 40}).residuals), 1e-9);
 }
 
-// No interval holds just as many as are wanted here.
+// No interval holds just as many as are wanted here, and one vector doesn't find 130 copies.
 TEST(EigenInterval, FindsAllWhereAMultipleValueIsCut) {
   const slicing_scope slices;
-  const model steps = diagonal_model(60, [](auto i) { return i < 20 ? 1.0 : i < 58 ? 9.0 : i; });
-  const model ones = diagonal_model(60, [](auto) { return 1.0; });
+  const model steps = diagonal_model(160, [](auto i) { return i < 20 ? 1.0 : i < 150 ? 9.0 : i; });
+  const model ones = diagonal_model(160, [](auto) { return 1.0; });
   for (const problem& posed : {problem{steps}, problem{steps, ones}}) {
     for (const char* which : {"L", "S"}) {
-      for (const int wanted : {1, 5, 60})
+      for (const int wanted : {1, 15, 60, 160})
         expect_solved(posed, {.which = which, .wanted = wanted, .method = interval});
     }
   }
