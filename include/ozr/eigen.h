@@ -47,7 +47,9 @@ enum ozr_eigen_parameter {
 
 /* For ev and gv the interval method factorises A - shift B some ten times or more. Where that is cheap it finds
    any part of the spectrum in seconds, so ask for it where values lie close together beside the width of the
-   spectrum. Ask for Krylov-Schur where a factor takes long or doesn't fit into memory, and for svd. */
+   spectrum. Krylov-Schur gets nowhere there, and goes over to it when it has cost as much, unless the limit is
+   below 10000 restarts or the factor wouldn't fit into memory. Ask for Krylov-Schur where a factor takes long,
+   and for svd. */
 enum ozr_eigen_method {
   OZR_EIGEN_AUTOMATIC = 0, /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows */
   OZR_EIGEN_KRYLOV_SCHUR = 1,

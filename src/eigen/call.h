@@ -11,6 +11,8 @@ namespace ozr::eigen {
 
 enum class method { krylov_schur, interval };
 
+inline constexpr std::int64_t default_restarts = 10000;
+
 constexpr products_with products_of(method chosen) {
   return chosen == method::interval ? products_with::blocks_too : products_with::vectors;
 }
@@ -80,7 +82,7 @@ struct call {
   template <class Solve>
   status run(std::int64_t order, const Solve& solve) const {
     I& limit = parameters[OZR_EIGEN_ITERATION_LIMIT];
-    if (limit == 0) limit = chosen_method() == method::krylov_schur ? 10000 : 60;
+    if (limit == 0) limit = chosen_method() == method::krylov_schur ? default_restarts : 60;
     const request<T> asked = {.end = *which == 'L' ? spectrum_end::largest : spectrum_end::smallest,
                               .wanted = std::min<std::int64_t>(wanted, order),
                               .with = {.tolerance_exponent = parameters[OZR_EIGEN_TOLERANCE],

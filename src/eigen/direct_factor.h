@@ -2,11 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "common/core/eigen.h"
 #include "common/element.h"
 #include "ozr/tembrix.h"
 #include "src/eigen/triangle.h"
+#include "src/tembrix/door/instance.h"
 
 namespace ozr::eigen {
 
@@ -16,6 +18,13 @@ class direct_factor {
   direct_factor() = default;
   direct_factor(const direct_factor&) = delete;
   ~direct_factor() { release(); }
+
+  // About what a factor takes, whatever the values are.
+  std::optional<tembrix::door::matrix_figures> figures(const triangle_view<T>& matrix) {
+    n_ = matrix.lines;
+    if (!call(OZR_TEMBRIX_ANALYSE, matrix, 0, nullptr, nullptr)) return {};
+    return static_cast<const tembrix::door::handle_owner*>(handle_[0])->figures();
+  }
 
   // The solver keeps its own copy of the matrix. False when there is no factor that can be trusted.
   [[nodiscard]] bool factorise(const triangle_view<T>& matrix) {
@@ -38,8 +47,6 @@ class direct_factor {
 
   // Of a real matrix: the number of its positive eigenvalues.
   std::int64_t positive_pivots() const { return control_[OZR_TEMBRIX_POSITIVE_PIVOTS]; }
-
-  const void* handle() const { return handle_; }
 
   void release() { call(OZR_TEMBRIX_RELEASE, {}, 0, nullptr, nullptr); }
 

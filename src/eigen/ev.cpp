@@ -1,7 +1,9 @@
 // Eigenvalues of a symmetric matrix, and of a pencil whose B is factorised once. The interval method works
 // on upper triangles.
 #include <algorithm>
+#include <limits>
 
+#include "platform/os/resources.h"
 #include "src/eigen/call.h"
 #include "src/eigen/interval.h"
 #include "src/eigen/krylov_schur.h"
@@ -48,13 +50,14 @@ status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>&
 }
 
 template <class T>
-outcome by_interval(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked) {
+outcome by_interval(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked,
+                    const interval_parameters& parameters = default_interval_parameters()) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op.symmetric_in() == symmetry::none) return status::failed;
   const std::optional<interval> spectrum = bound_spectrum(op);
   if (!spectrum) return status::failed;
-  return search_interval(asked, op.order, {*spectrum, spectrum->widened(1.1)}, asked.wanted,
-                         default_interval_parameters(), [&](interval_search<T>& search) {
+  return search_interval(asked, op.order, {*spectrum, spectrum->widened(1.1)}, asked.wanted, parameters,
+                         [&](interval_search<T>& search) {
                            search.end = asked.end;
                            search_by_slices(matrices, search);
                          });
@@ -75,6 +78,64 @@ class prepared_matrix {
   status done = status::success;
 };
 
+// The interval method, for Krylov-Schur runs on values that lie too close together beside the width of the spectrum.
+template <class T, class I>
+class by_factors final : public way_out<T> {
+ public:
+  // B is null where there is none.
+  by_factors(const described_matrix<T, I>& a, const upper_triangle<T>* b, linear_operator<T>& op,
+             const request<T>& asked)
+      : a_(a), b_(b), op_(op), asked_(asked) {}
+
+  bool is_cheaper_than(work_time spent) override {
+    return spent >= factorisations * analysis_time(op_.order) && spent >= price();
+  }
+
+  outcome take(const request<T>& asked) override {
+    if (price() == unavailable) return status::failed;
+    interval_parameters parameters = default_interval_parameters();
+    parameters[interval_parameters::absolute_residuals] = asked.with.absolute;
+    return by_interval<T>(op_, matrices(), asked, parameters);
+  }
+
+ private:
+  static constexpr work_time unavailable{std::numeric_limits<double>::infinity()};
+  static constexpr double factorisations = 50;  // that the interval method makes for a few values
+  static constexpr work_time analysis_time(std::int64_t entries) {
+    return work_time(0.3 * static_cast<double>(entries));
+  }
+
+  pencil<T> matrices() const { return {triangle_.view(), b_ ? std::optional(b_->view()) : std::nullopt}; }
+
+  work_time price() {
+    if (!price_) price_ = find_price();
+    return *price_;
+  }
+
+  work_time find_price() {
+    const bool is_allowed = asked_.with.iteration_limit >= default_restarts;
+    upper_triangle<T> shifted;
+    direct_factor<T> factor;
+    if (!is_allowed || op_.symmetric_in() == symmetry::none ||
+        extract_triangle(a_, triangle_) != status::success || !matrices().shifted(T{1}, shifted))
+      return unavailable;
+    const auto figures = factor.figures(shifted.view());
+    if (!figures) return unavailable;
+    const std::int64_t elements = 2 * figures->factor_entries + 4 * asked_.wanted * op_.order;
+    if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return unavailable;
+    const auto multiplications = static_cast<std::int64_t>(figures->operations / 2);
+    return factorisations * (analysis_time(figures->entries) + product_time<T>(multiplications)) +
+           3 * asked_.wanted * transfer_time<T>(8 * figures->factor_entries);
+  }
+
+  described_matrix<T, I> a_;
+  const upper_triangle<T>* b_;
+  linear_operator<T>& op_;
+  const request<T>& asked_;
+  upper_triangle<T> triangle_;
+  std::optional<work_time> price_;
+};
+
 template <class T, class I>
 status ev(const call<T, I>& arguments) {
   if (const status checked = arguments.check(arguments.a, shapes::square); checked != status::success)
@@ -83,7 +144,10 @@ status ev(const call<T, I>& arguments) {
     const method chosen = arguments.chosen_method();
     prepared_matrix<T, I> a(arguments.a, chosen);
     if (a.done != status::success) return a.done;
-    if (chosen == method::krylov_schur) return krylov_schur<T>(a.op, asked);
+    if (chosen == method::krylov_schur) {
+      by_factors<T, I> other(arguments.a, nullptr, a.op, asked);
+      return krylov_schur<T>(a.op, asked, &other);
+    }
     return by_interval<T>(a.op, {a.triangle.view(), {}}, asked);
   });
 }
@@ -104,7 +168,10 @@ status gv(call<T, I> arguments, const described_matrix<T, I>& b_matrix) {
     if (a.done != status::success) return a.done;
     pencil_operator<T> op(a.op, b, factor);
     if (const status done = op.prepare(); done != status::success) return done;
-    if (chosen == method::krylov_schur) return krylov_schur<T>(op, asked);
+    if (chosen == method::krylov_schur) {
+      by_factors<T, I> other(arguments.a, &b, op, asked);
+      return krylov_schur<T>(op, asked, &other);
+    }
     return by_interval<T>(op, {a.triangle.view(), b.view()}, asked);
   });
 }

@@ -32,9 +32,10 @@ constexpr std::int64_t kept_size(std::int64_t size, std::int64_t converged) {
 template <class T, class Projection>
 class solver {
  public:
-  solver(linear_operator<T>& op, const request<T>& asked)
+  solver(linear_operator<T>& op, const request<T>& asked, way_out<T>* other)
       : op_(op),
         asked_(asked),
+        other_(other),
         wanted_(asked.wanted),
         size_(basis_size(asked.with.basis_size, wanted_, op.order)),
         krylov_(op, size_, start_vectors),
@@ -55,11 +56,17 @@ class solver {
       // A basis of the whole space can't be bettered.
       const bool is_last = size_ == op_.order || pass == with.iteration_limit;
       const bool is_news = all_pass && !is_last && has_new_values();
+      bool is_success = false, is_over = false;
       if (is_last || (all_pass && !is_news && next_value_is_known())) {
         if (done = finish(all_pass); done != status::success) break;
-        const bool is_success = !may_end || passing(true) == wanted_;
-        if (is_last || is_success || is_stalled(measured_)) return deliver(is_success);
+        is_success = !may_end || passing(true) == wanted_;
+        is_over = is_last || is_success || is_stalled(measured_);
       }
+      if (other_ && may_end && !is_success && (is_over || other_->is_cheaper_than(pass * pass_time()))) {
+        if (const outcome found = take_other_way(); found.done == status::success) return found;
+        other_ = nullptr;
+      }
+      if (is_over) return deliver(is_success);
       done = projection_.keep(is_news ? wanted_ : kept_size(size_, converged), krylov_);
       if (done == status::success && pass % passes_between_renewals == 0) done = krylov_.renew();
       if (done == status::success && is_news) done = krylov_.start_anew();
@@ -90,6 +97,23 @@ class solver {
     for (std::int64_t i = 0; i < wanted_; ++i)
       residuals_[i] = std::hypot(residuals_[i], krylov_.dropped_residual_of(projection_.vector(i)));
     return status::success;
+  }
+
+  // About what products and work on the basis take.
+  work_time pass_time() const { return transfer_time<T>(4 * op_.order * size_ * size_); }
+
+  outcome take_other_way() {
+    request<T> passed_on = asked_;
+    passed_on.vectors = ritz_vectors_.size() > 0 ? ritz_vectors_.data() : nullptr;
+    const outcome found = other_->take(passed_on);
+    if (found.done != status::success || !passed_on.vectors) return found;
+    for (std::int64_t i = 0; i < wanted_; ++i) {
+      T residual = 0;
+      if (const status done = measure(i, asked_.values[i], residual); done != status::success) return done;
+      asked_.residuals[i] = reported_residual(residual, asked_.values[i], asked_.with.absolute);
+    }
+    if (asked_.with.vectors != 0) std::copy_n(ritz_vectors_.data(), wanted_ * op_.order, asked_.vectors);
+    return found;
   }
 
   T worst_residual() const { return *std::max_element(residuals_.begin(), residuals_.end()); }
@@ -139,20 +163,24 @@ class solver {
     krylov_.vectors().combine(size_, wanted_, projection_.vector(0), ritz_vector(0));
   }
 
-  // The largest element of A x - value B x, for x of length 1.
   status measure_residuals() {
     form_ritz_vectors();
     rounding_level_ = krylov_.noise() * op_.weight();
-    basis<T>& vectors = krylov_.vectors();
-    T* const image = ritz_vector(wanted_);
     for (std::int64_t i = 0; i < wanted_; ++i) {
-      const T* const x = ritz_vector(i);
-      if (const status done = op_.sides(x, image); done != status::success) return done;
-      const T largest = vectors.largest_difference(image, projection_.value(i), op_.weighted(x));
-      residuals_[i] = largest / vectors.length(x);
-      if (!std::isfinite(residuals_[i])) return status::failed;
+      const status done = measure(i, projection_.value(i), residuals_[i]);
+      if (done != status::success) return done;
     }
     return status::success;
+  }
+
+  // The largest element of A x - value B x, for x of length 1.
+  status measure(std::int64_t i, T value, T& residual) {
+    basis<T>& vectors = krylov_.vectors();
+    const T* const x = ritz_vector(i);
+    T* const image = ritz_vector(wanted_);
+    if (const status done = op_.sides(x, image); done != status::success) return done;
+    residual = vectors.largest_difference(image, value, op_.weighted(x)) / vectors.length(x);
+    return std::isfinite(residual) ? status::success : status::failed;
   }
 
   outcome deliver(bool is_success) const {
@@ -168,6 +196,7 @@ class solver {
 
   linear_operator<T>& op_;
   const request<T>& asked_;
+  way_out<T>* other_;
   const std::int64_t wanted_, size_;
   krylov_decomposition<T> krylov_;
   Projection projection_;
@@ -182,12 +211,12 @@ class solver {
 }  // namespace
 
 template <class T>
-outcome krylov_schur(linear_operator<T>& op, const request<T>& asked) {
-  if (op.symmetric_in() == symmetry::none) return solver<T, general_projection<T>>(op, asked).run();
-  return solver<T, symmetric_projection<T>>(op, asked).run();
+outcome krylov_schur(linear_operator<T>& op, const request<T>& asked, way_out<T>* other) {
+  if (op.symmetric_in() == symmetry::none) return solver<T, general_projection<T>>(op, asked, other).run();
+  return solver<T, symmetric_projection<T>>(op, asked, other).run();
 }
 
-template outcome krylov_schur(linear_operator<float>&, const request<float>&);
-template outcome krylov_schur(linear_operator<double>&, const request<double>&);
+template outcome krylov_schur(linear_operator<float>&, const request<float>&, way_out<float>*);
+template outcome krylov_schur(linear_operator<double>&, const request<double>&, way_out<double>*);
 
 }  // namespace ozr::eigen

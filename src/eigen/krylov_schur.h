@@ -1,14 +1,26 @@
 // Eigenpairs at one end of a spectrum, by the Krylov-Schur method.
 #pragma once
 
+#include "common/work_time.h"
 #include "src/eigen/linear_operator.h"
 #include "src/eigen/request.h"
 
 namespace ozr::eigen {
 
-// Finds as many as are wanted; at the iteration limit, the best approximations. Writes the request's arrays
-// only when it succeeds.
+// Another way to the same pairs, for a run that gets nowhere.
 template <class T>
-outcome krylov_schur(linear_operator<T>& op, const request<T>& asked);
+class way_out {
+ public:
+  virtual bool is_cheaper_than(work_time spent) = 0;
+  virtual outcome take(const request<T>& asked) = 0;
+
+ protected:
+  ~way_out() = default;
+};
+
+// Finds as many as are wanted; at the iteration limit, the best approximations. Takes the other way, if there is
+// one, once it has spent as much as that costs. Writes the request's arrays only when it succeeds.
+template <class T>
+outcome krylov_schur(linear_operator<T>& op, const request<T>& asked, way_out<T>* other = nullptr);
 
 }  // namespace ozr::eigen

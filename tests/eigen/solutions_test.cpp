@@ -170,7 +170,21 @@ TEST(EigenKrylov, TellsWhatItHasNotFound) {
     EXPECT_LT(got.values[2], error);
     error = got.values[2];
   }
-  expect_solved(hard, {.which = "S", .wanted = 3, .method = interval});
+}
+
+// Products with A alone would take hundreds of thousands of restarts here.
+TEST(EigenKrylov, GoesOverToFactorsWhereItGetsNowhere) {
+  const model hard = diagonal_model(400, [](auto i) { return std::pow(10, -i / 40.0); });
+  for (const problem& posed : {problem{hard}, problem{hard, mass_model(400)}}) {
+    const std::vector<double> all = posed.eigenvalues();
+    for (options how : {options{}, options{.vectors = 0}, options{.absolute = 1}, options{.measure = 1}}) {
+      how.which = "S";
+      how.wanted = 3;
+      const answer got = solve(posed, how);
+      expect_solution(posed, how, got);
+      EXPECT_TRUE(close(got.values, {all.begin(), all.begin() + 3}, 1e-15));
+    }
+  }
 }
 
 TEST(EigenKrylov, TakesSmallOrdersAndAnyBasisSize) {

@@ -24,7 +24,6 @@ struct solver : handle_owner {
   // These answer 0 or that the result is not accurate, and throw all other errors.
   virtual int factorise(const door_call<Int>& call) = 0;
   virtual int solve(const door_call<Int>& call, double& backward_error) = 0;
-  virtual matrix_figures figures() const = 0;
 };
 
 // The leaves of the fused drivers' subtree map. They gain nothing from more than one.

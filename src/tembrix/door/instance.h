@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/door_call.h"
 
 namespace ozr::tembrix::door {
@@ -12,6 +13,7 @@ namespace ozr::tembrix::door {
 // Whichever door made it, and with whichever integers, either can release it.
 struct handle_owner {
   virtual ~handle_owner() = default;
+  virtual matrix_figures figures() const = 0;  // of several processes, rank 0 has them
   // Of the factors in memory, for the core's own solvers that keep many handles.
   virtual int64_t factor_bytes() const { return 0; }
 };

@@ -132,7 +132,6 @@ struct cluster_solver : handle_owner {
   virtual pds_factor_record<Int>* analyse(const door_call<Int>& call) = 0;
   virtual int factorise(const door_call<Int>& call) = 0;
   virtual int solve(const door_call<Int>& call, double& backward_error) = 0;
-  virtual matrix_figures figures() const = 0;  // on rank 0
 };
 
 // What a rank knows of a matrix before the analysis.
