@@ -9,6 +9,11 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
   const int64_t size = chosen.block_size, base = chosen.zero_based ? 0 : 1,
                 first_row = product_of(held.begin, size);
   given_values_ = product_of(given_entries_, product_of(size, size));
+  const bool wants_diagonals = !chosen.unsymmetric() || !chosen.matching;
+  const int64_t rows = product_of(held.size(), size);
+  if (size == 1 && given == held &&
+      copy_as_given(ia, ja, static_cast<Int>(base), first_row, rows, wants_diagonals))
+    return;
   place_ = needed<Int>(given_values_, -1);
   // Calls visit(column, number of the given value) for a scalar row.
   const auto for_each_given = [&](int64_t row, const auto& visit) {
@@ -22,8 +27,6 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
       }
     }
   };
-  const bool wants_diagonals = !chosen.unsymmetric() || !chosen.matching;
-  const int64_t rows = product_of(held.size(), size);
   rows_ = pattern<Int>::collect(rows, product_of(chosen.n, size), given_values_ + rows,
                                 [&](int64_t row, const auto& add) {
                                   const int64_t own = first_row + row;
@@ -46,6 +49,26 @@ matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* 
     });
   }
   if (!moves) place_ = {};
+}
+
+template <class Int>
+bool matrix_copy<Int>::copy_as_given(const Int* ia, const Int* ja, Int base, int64_t first_row, int64_t rows,
+                                     bool wants_diagonals) {
+  rows_ = {rows, needed<Int>(rows + 1), needed<Int>(given_values_)};
+  rows_.row_start[0] = 0;
+  for (int64_t i = 0; i < rows; ++i) {
+    bool complete = !wants_diagonals;
+    Int last = -1;
+    for (Int k = ia[i] - base; k < ia[i + 1] - base; ++k) {
+      const Int column = ja[k] - base;
+      if (column <= last) return false;
+      complete |= column == first_row + i;
+      rows_.col_index[k] = last = column;
+    }
+    if (!complete) return false;
+    rows_.row_start[i + 1] = ia[i + 1] - base;
+  }
+  return true;
 }
 
 template class matrix_copy<int64_t>;

@@ -52,6 +52,10 @@ class matrix_copy {
   }
 
  private:
+  // Copies a pattern that needs no change, as most callers give it. False for any other.
+  bool copy_as_given(const Int* ia, const Int* ja, Int base, int64_t first_row, int64_t rows,
+                     bool wants_diagonals);
+
   pattern<Int> rows_;
   // Of each given value; -1 below the diagonal in a diagonal block. None where the values stay as they lie.
   workspace<Int> place_;

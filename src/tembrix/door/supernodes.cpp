@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 #include "common/core/tuning.h"
@@ -243,15 +244,16 @@ workspace<Int> map_of(const workspace<int64_t>& node_end, int64_t leaves) {
 template <class Int>
 supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves) {
   const group_tree groups = merge_columns(tree);
-  const tree_cutter cutter(groups, leaves);
+  std::optional<tree_cutter> cutter;
+  if (leaves > 1) cutter.emplace(groups, leaves);
   const int64_t root = 2 * leaves - 2;
-  const auto node_of = [&](int64_t g) { return g < groups.leading ? cutter.node_of(g) : root; };
+  const auto node_of = [&](int64_t g) { return cutter && g < groups.leading ? cutter->node_of(g) : root; };
 
   const workspace<int64_t> order = needed<int64_t>(groups.count), rank = needed<int64_t>(groups.leading);
   ozr::tembrix::postorder(groups.leading, groups.parent.data(), rank.data(), order.data());
   for (int64_t g = 0; g < groups.leading; ++g) order[rank[g]] = g;
   std::iota(order.begin() + groups.leading, order.end(), groups.leading);
-  if (leaves > 1)
+  if (cutter)
     std::stable_sort(order.begin(), order.begin() + groups.leading,
                      [&](int64_t a, int64_t b) { return node_of(a) < node_of(b); });
 
