@@ -8,6 +8,21 @@
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::sparse {
+
+template <class T, class I>
+void step_by_rows(const operand<T, I>& a, const interpretation& read, const gauss_seidel_step<T>& step,
+                  T* rest) {
+  spblas::scale(spblas::vector_lines(step.x, a.width), step.alpha);
+  core::run(symmetric_sweep<T, I>{a, read, step.b, step.x, rest}, 0, a.lines);
+  if (step.y) {
+    multiply(
+        dense_product<T, I>{.a = a, .how = read, .alpha = T(1), .in = step.x, .beta = T(0), .out = step.y});
+  }
+}
+#define OZR_INSTANTIATE(p, T, w, I) \
+  template void step_by_rows(const operand<T, I>&, const interpretation&, const gauss_seidel_step<T>&, T*);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
+
 namespace {
 
 template <class T, class I>
@@ -22,13 +37,7 @@ status step_stored(const handle<I>& matrix, descriptor how, const gauss_seidel_s
   if (a.is_pattern()) return status::unsupported;
   workspace<T> rest;
   if (mirrored && !(rest = workspace<T>(a.lines))) return status::no_memory;
-  const interpretation read = read_lines(matrix.format, operation::plain, how);
-  spblas::scale(spblas::vector_lines(step.x, a.width), step.alpha);
-  core::run(symmetric_sweep<T, I>{a, read, step.b, step.x, rest.data()}, 0, a.lines);
-  if (step.y) {
-    multiply(
-        dense_product<T, I>{.a = a, .how = read, .alpha = T(1), .in = step.x, .beta = T(0), .out = step.y});
-  }
+  step_by_rows(a, read_lines(matrix.format, operation::plain, how), step, rest.data());
   return status::success;
 }
 

@@ -1,7 +1,7 @@
 // Steps of symmetric Gauss-Seidel, as symgs, symgs_mv and their analysis share them.
 #pragma once
 
-#include "common/sparse/records.h"
+#include "common/sparse/kernel_records.h"
 
 namespace ozr::sparse {
 
@@ -18,5 +18,10 @@ struct gauss_seidel_step {
 template <class T, class I>
 using prepared_step = status(const handle<I>& matrix, const plan_node<I>& plan,
                              const gauss_seidel_step<T>& step);
+
+// Takes the rows one after the other. Where `read` mirrors entries, `rest` is room for a right-hand side.
+template <class T, class I>
+void step_by_rows(const operand<T, I>& a, const interpretation& read, const gauss_seidel_step<T>& step,
+                  T* rest = nullptr);
 
 }  // namespace ozr::sparse

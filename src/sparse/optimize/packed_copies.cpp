@@ -1,5 +1,6 @@
 // Slices and slabs are sparse results, too: one pass counts what each group of rows needs, another one fills
-// it in. The choice between them goes by the memory that a product has to read.
+// it in. The choice between them goes by the memory that a product has to read, and by how long
+// it would take with the rows as they are.
 #include "src/sparse/optimize/packed_copies.h"
 
 #include <algorithm>
@@ -163,14 +164,13 @@ choice choose(const source<T, I>& from, line_arrays<I, T>& sliced, line_arrays<I
   if (bytes(from.groups(), in_slabs, in_slabs * packed_height) < 1.05 * row_bytes) return choice::slabs;
   if (bytes(from.groups(), in_slices, in_slices) < row_bytes) return choice::slices;
 
-  // What vector instructions would waste on the rows as they are, compared with the padding of slices.
-  std::int64_t padded = 0;
-  for (std::int64_t row = 0; row < rows; ++row) {
-    const std::int64_t length = from.rows.length(row), step = length < 5 ? 4 : 8;
-    padded += (length + step - 1) / step * step + step;
-  }
-  const bool wastes_little = static_cast<double>(padded) < 1.15 * static_cast<double>(in_slices);
-  return wastes_little || entries < 8 * rows ? choice::rows : choice::slices;
+  // What reading the rows as they are takes, in entries of a slice. Each row costs its start and, where there are
+  // more of them than the processor remembers, a wrong guess if it is no longer as long as the one before.
+  constexpr std::int64_t row_cost = 3, guess_cost = 25, remembered_rows = 16384;
+  std::int64_t changes = 0;
+  for (std::int64_t row = 1; row < rows && rows > remembered_rows * thread_budget(); ++row)
+    changes += from.rows.length(row) != from.rows.length(row - 1);
+  return in_slices < entries + row_cost * rows + guess_cost * changes ? choice::slices : choice::rows;
 }
 
 template <class T, class I>
@@ -201,8 +201,9 @@ status multiply(const handle<I>& matrix, const plan_node<I>& plan, const dense_p
   const Product<T, I> product = {{from->rows, from->columns, copy.start, copy.index,
                                   static_cast<const T*>(copy.values), plan.op == operation::conj_transposed,
                                   p.alpha, p.in, p.beta, p.out}};
-  constexpr std::int64_t speedup = 3;  // over entries that are read row by row
-  for_row_ranges(copy.count, from->nnz / speedup,
+  // As many entries take that long when they are read row by row.
+  constexpr std::int64_t tenths = Copy == &analysis_block<I>::slab_copy ? 4 * packed_height : 8;
+  for_row_ranges(copy.count, copy.start[copy.count] * tenths / 10,
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
   return status::success;
 }

@@ -209,6 +209,12 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
   return status::success;
 }
 
+template <class T, class I>
+status step_along_rows(const handle<I>& matrix, const plan_node<I>& plan, const gauss_seidel_step<T>& step) {
+  step_by_rows(operand<T, I>(matrix.format, *whole_matrix(matrix, plan.how.fill)), interpretation{}, step);
+  return status::success;
+}
+
 // The entries that the schedule for a fill is made from.
 template <class T, class I>
 triangle_pattern<I> scheduled_entries(const storage<I>& own, fill_mode fill) {
@@ -312,6 +318,17 @@ bool ensure_step_schedule(handle<I>& matrix, const descriptor& how) {
          ensure_slices(*schedule, false, side_of<T>(whole, false)) == status::success;
 }
 
+// Whether threads share the schedule's slices, or one of them reads less padding than it is worth.
+template <class T, class I>
+bool beats_steps_by_rows(const storage<I>& whole) {
+  const solve_schedule<I>& schedule = *schedule_of(&whole);
+  constexpr double most_padding = 2.6;
+  const double padding = (padding_of(schedule, true, side_of<T>(whole, true)) +
+                          padding_of(schedule, false, side_of<T>(whole, false))) /
+                         2;
+  return (thread_budget() > 1 && schedule.threads > 1) || padding <= most_padding;
+}
+
 template <class I>
 status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   const descriptor& how = plan.how;
@@ -327,7 +344,8 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   if (!ensure_analysis_block(*whole_matrix(matrix, how.fill))) return status::no_memory;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
     if (matrix.rows > 0 && !ensure_step_schedule<T>(matrix, how)) return status::failed;
-    set_function(plan, step_along_schedule<T, I>);
+    const bool is_faster = matrix.rows == 0 || beats_steps_by_rows<T>(*whole_matrix(matrix, how.fill));
+    set_function(plan, is_faster ? step_along_schedule<T, I> : step_along_rows<T, I>);
     plan.mv_callback = plan.callback;
     return status::success;
   });
