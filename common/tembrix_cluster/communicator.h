@@ -4,7 +4,8 @@
 // - A step allocates all that it needs, the ranks `agree`, then they exchange.
 // - A rank keeps its `first_failure`, whatever comes after it.
 // - A rank that has failed goes on with every split, broadcast and sum, and leaves out the arithmetic.
-// A message that fails is such a failure too, and the next `agree` tells all ranks of it.
+// A message that fails is such a failure too, and the next `agree` tells all ranks of it. What it should have
+// brought may be anything, so they agree before that counts or points to something.
 #pragma once
 
 #include <cstdint>

@@ -41,7 +41,8 @@ class OZR_API thread_refusal {
   int64_t refuse_;
 };
 
-// Has one broadcast or sum fail for the calling thread alone, as a message-passing library reports it.
+// Has one message, or the calling thread's part of a collective one, fail for it alone, as a message-passing library
+// reports it.
 class OZR_API message_loss {
  public:
   explicit message_loss(int64_t lose);  // the thread's n-th from now; 0 for none

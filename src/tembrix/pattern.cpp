@@ -111,7 +111,9 @@ std::int64_t make_graph(const record_ranks<Int>& ranks, core::record_allocator<I
   const record_rows<Int> rows = plain_rows(record);
   const std::int64_t lines = rows.own.size();
   share_row_ranges(ranks);
+  if (!ranks.all(true)) return step_status::no_memory;
   transpose_own_rows(ranks, rows);
+  if (!ranks.all(true)) return step_status::no_memory;
 
   // What a row gets from its column comes first. An upper triangle's own entries lie right of all that.
   const auto upper_part = [&](std::int64_t line, const auto& visit) {

@@ -51,8 +51,7 @@ class record_ranks : public communicator {
       core::print("RANK #%3d failed to allocate %4.4f Gb (%lld). Memory already allocated %4.4f Gb\n", other,
                   asked / gigabyte, asked, record.rank_mem_held[other] / gigabyte);
     }
-    barrier();
-    return everywhere;
+    return all(everywhere);
   }
 };
 

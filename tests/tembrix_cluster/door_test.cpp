@@ -256,29 +256,37 @@ TEST(Door, KeepsApartFromTheCallersMessages) {
 }
 
 TEST(Door, ReportsEachLostMessage) {
-  on_ranks(2, [](const communicator& ranks) {
-    const auto a = typed_matrix<double>::grid(-2, 6, 6);
-    for (int distribution = 0; distribution < 4; ++distribution) {
-      for (const row_cut cut : {rows_in_order, rows_overlapping}) {
-        plain_door d(ranks, a, distribution, cut);
-        for (const int victim : {0, 1}) {
-          bool lost = true;
-          for (int message = 1; lost; ++message) {
-            SCOPED_TRACE(testing::Message() << "distribution " << distribution << ", message " << message
-                                            << " to rank " << victim);
-            {
-              const ozr_core::message_loss loss(ranks.rank() == victim ? message : 0);
-              const std::vector<double> solution = random_numbers<double>(a.order(), message);
-              const int64_t error = d.solve(a.times(solution), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
-              EXPECT_TRUE(error == OZR_TEMBRIX_NO_MEMORY ||
-                          (error == 0 && close(d.x, d.part_of_solution(solution), 1e-12)))
-                  << "error " << error;
-              lost = loss.happened();
-            }
-            lost = ranks.value_of<int>(victim, lost);
+  constexpr struct {
+    int type, blocks, distribution;
+    row_cut cut;
+  } cases[] = {{-2, 0, OZR_TEMBRIX_ALL_ON_RANK_0, rows_in_order},
+               {-2, 0, OZR_TEMBRIX_X_ON_RANK_0, rows_in_order},
+               {-2, 0, OZR_TEMBRIX_X_BY_ROWS, rows_overlapping},
+               {-2, -80, OZR_TEMBRIX_X_EVERYWHERE, rows_in_order},
+               {11, 0, OZR_TEMBRIX_X_BY_ROWS, rows_in_order},
+               {11, -80, OZR_TEMBRIX_X_EVERYWHERE, rows_overlapping}};
+  on_ranks(2, [&](const communicator& ranks) {
+    for (const auto& c : cases) {
+      const auto a = typed_matrix<double>::grid(c.type, 6, 3, 1, 2);
+      plain_door d(ranks, a, c.distribution, c.cut);
+      d.control[OZR_TEMBRIX_BLOCKS] = c.blocks;
+      for (const int victim : {0, 1}) {
+        bool lost = true;
+        for (int message = 1; lost; ++message) {
+          SCOPED_TRACE(testing::Message()
+                       << "case " << &c - cases << ", message " << message << " of rank " << victim);
+          {
+            const ozr_core::message_loss loss(ranks.rank() == victim ? message : 0);
+            const std::vector<double> solution = random_numbers<double>(a.order(), message);
+            const int64_t error = d.solve(a.times(solution), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+            EXPECT_TRUE(error == OZR_TEMBRIX_NO_MEMORY ||
+                        (error == 0 && close(d.x, d.part_of_solution(solution), 1e-12)))
+                << "error " << error;
+            lost = loss.happened();
           }
-          EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+          lost = ranks.value_of<int>(victim, lost);
         }
+        EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
       }
     }
   });

@@ -21,18 +21,30 @@ int32_t carry(Operation operation, int64_t communicator, Arguments... arguments)
   return carrier ? (carrier->*operation)(group, arguments...) : failed;
 }
 
-// Of a message_loss: the thread's broadcasts and sums up to and including the one that gets lost.
+// Of a message_loss: the thread's messages up to and including the one that gets lost.
 constinit thread_local int64_t messages_to_loss = 0;
 
-// Calls carry_to(target), unless this is the message to lose: then the other ranks get theirs, and the target
-// stays as it is.
-template <class Carry>
-int32_t unless_lost(void* target, int64_t count, message_type type, const Carry& carry_to) {
-  if (messages_to_loss == 0 || --messages_to_loss > 0) return carry_to(target);
-  std::vector<char> unread(bytes_of(count, type));
-  std::copy_n(static_cast<const char*>(target), unread.size(), unread.data());
-  carry_to(unread.data());
+// Calls carry(), unless this is the message to lose: then the other ranks get theirs, and the target, of room()
+// bytes, stays as it is.
+template <class Room, class Carry>
+int32_t unless_lost(void* target, const Room& room, const Carry& carry) {
+  if (messages_to_loss == 0 || --messages_to_loss > 0) return carry();
+  char* const bytes = static_cast<char*>(target);
+  const std::vector<char> kept(bytes, bytes + room());
+  carry();
+  std::ranges::copy(kept, bytes);
   return failed;
+}
+
+int32_t size_of(int64_t communicator) {
+  int32_t size = 0;
+  carry(&transport::size, communicator, &size);
+  return size;
+}
+bool is_rank(int32_t rank, int64_t communicator) {
+  int32_t own = -1;
+  carry(&transport::rank, communicator, &own);
+  return own == rank;
 }
 
 constinit const communicator_table table = [] {
@@ -69,50 +81,66 @@ OZR_API const communicator_table* ozr_serv_get_mpi_wrappers() { return &table; }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_bcast(void* data, int64_t count, message_type type, int32_t root,
                                         int64_t group) {
-  return unless_lost(data, count, type, [&](void* target) {
-    return carry(&transport::broadcast, group, target, count, type, root);
-  });
+  return unless_lost(
+      data, [&] { return bytes_of(count, type); },
+      [&] { return carry(&transport::broadcast, group, data, count, type, root); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_allgather(const void* own, int64_t, message_type, void* all, int64_t count,
                                             message_type type, int64_t group) {
-  return carry(&transport::gather_everywhere, group, own, all, count, type);
+  return unless_lost(
+      all, [&] { return size_of(group) * bytes_of(count, type); },
+      [&] { return carry(&transport::gather_everywhere, group, own, all, count, type); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_allreduce(const void* own, void* sum, int64_t count, message_type type,
                                             reduction how, int64_t group) {
   if (how != reduction::sum) return failed;
-  return unless_lost(sum, count, type,
-                     [&](void* target) { return carry(&transport::sum, group, own, target, count, type); });
+  return unless_lost(
+      sum, [&] { return bytes_of(count, type); },
+      [&] { return carry(&transport::sum, group, own, sum, count, type); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_reduce(const void* own, void* sum, int64_t count, message_type type,
                                          reduction how, int32_t root, int64_t group) {
   if (how != reduction::sum) return failed;
-  return unless_lost(sum, count, type, [&](void* target) {
-    return carry(&transport::sum_to, group, own, target, count, type, root);
-  });
+  return unless_lost(
+      sum, [&] { return is_rank(root, group) ? bytes_of(count, type) : 0; },
+      [&] { return carry(&transport::sum_to, group, own, sum, count, type, root); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_gatherv(const void* own, int64_t own_count, message_type type, void* all,
                                           const int64_t* counts, const int64_t* offsets, message_type,
                                           int32_t root, int64_t group) {
-  return carry(&transport::gather, group, own, own_count, all, counts, offsets, type, root);
+  const auto room = [&] {
+    int64_t end = 0;
+    for (int32_t r = 0; is_rank(root, group) && r < size_of(group); ++r)
+      end = std::max(end, offsets[r] + counts[r]);
+    return bytes_of(end, type);
+  };
+  return unless_lost(all, room, [&] {
+    return carry(&transport::gather, group, own, own_count, all, counts, offsets, type, root);
+  });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_scatterv(const void* all, const int64_t* counts, const int64_t* offsets,
                                            message_type, void* own, int64_t own_count, message_type type,
                                            int32_t root, int64_t group) {
-  return carry(&transport::scatter, group, all, counts, offsets, own, own_count, type, root);
+  return unless_lost(
+      own, [&] { return bytes_of(own_count, type); },
+      [&] { return carry(&transport::scatter, group, all, counts, offsets, own, own_count, type, root); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_send(const void* data, int64_t count, message_type type, int32_t to,
                                        int32_t tag, int64_t group) {
-  return carry(&transport::send, group, data, count, type, to, tag);
+  return unless_lost(
+      nullptr, [] { return 0; }, [&] { return carry(&transport::send, group, data, count, type, to, tag); });
 }
 
 OZR_API int32_t ozr_cpds_cpds_mpi_recv(void* data, int64_t count, message_type type, int32_t from,
                                        int32_t tag, int64_t group, ozr::core::receive_status*) {
-  return carry(&transport::receive, group, data, count, type, from, tag);
+  return unless_lost(
+      data, [&] { return bytes_of(count, type); },
+      [&] { return carry(&transport::receive, group, data, count, type, from, tag); });
 }
 }

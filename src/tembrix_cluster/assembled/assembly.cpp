@@ -171,6 +171,7 @@ bool assemble_matrix(const communicator& ranks, int64_t n, const Int* control, i
   const range rows = own_rows(control);
   const piece own{rows, rows.empty() ? 0 : row_start[rows.size()] - row_start[0]};
   ranks.gather_everywhere(&own.rows.begin, piece_words, &pieces[0].rows.begin);
+  if (!ranks.all(true)) return false;
   const bool overlap = lay_out(pieces, order);
 
   // The analysis may do without values: it gets them when all ranks have some and adding them up is cheap.
@@ -202,6 +203,7 @@ bool assemble_matrix(const communicator& ranks, int64_t n, const Int* control, i
     collect(rank, col_index, p.entries, in.col_index, p.first_entry);
     collect(rank, values, p.entries * block_values, in.values, p.first_entry * block_values);
   }
+  if (!ranks.all(true)) return false;
 
   matrix<T, Int> whole;
   if (!ranks.all(!ranks.is_root() || (overlap ? merge(in, n, block_values, whole) : join(in, n, whole))))

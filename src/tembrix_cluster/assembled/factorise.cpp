@@ -53,7 +53,7 @@ class cluster_factoriser {
     if (!ranks_.all(possible && lower_room && upper_room && line_sizes && worker && root_has_room(share) &&
                     copies.make_room(share, has_pivots(), shape.order())))
       return cluster_without_memory;
-    copies.send_slices_and_commit();
+    if (!copies.send_slices_and_commit()) return cluster_without_memory;
     // Messages know no such short numbers: they travel in pairs.
     ranks_.broadcast(reinterpret_cast<std::int32_t*>(line_sizes.data()), line_sizes.size() / 2);
 

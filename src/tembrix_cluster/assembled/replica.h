@@ -122,8 +122,8 @@ class replica {
     return true;
   }
 
-  // After all ranks have their room.
-  void send_slices_and_commit() {
+  // After all ranks have their room. False when one missed a slice.
+  bool send_slices_and_commit() {
     for_each_slice([&](auto& array, auto&, const auto& for_each_piece) {
       for (int rank = 1; sends_structure_ && rank < ranks_.size(); ++rank) {
         std::int64_t filled = 0;
@@ -134,7 +134,9 @@ class replica {
         });
       }
     });
+    if (!ranks_.all(true)) return false;
     staged_.commit();
+    return true;
   }
 
   row_list_shifts shifts() const {

@@ -173,12 +173,14 @@ bool collect_graph(const record_ranks<Int>& ranks, owned_graph<Int>& graph) {
   std::int64_t *const entry_counts = &table[2 * parts], *const first_entries = &table[3 * parts];
   ranks.gather_everywhere(&rows, 1, row_counts);
   ranks.gather_everywhere(&entries, 1, entry_counts);
+  if (!ranks.all(true)) return false;
   std::exclusive_scan(row_counts, row_counts + parts, first_rows, std::int64_t{0});
   std::exclusive_scan(entry_counts, entry_counts + parts, first_entries, std::int64_t{0});
   Int* const row_end = ranks.is_root() ? &graph.block[1] : nullptr;
   Int* const neighbours = ranks.is_root() ? row_end + n : nullptr;
   ranks.gather(record.graph_row_starts + 1, rows, row_end, row_counts, first_rows);
   ranks.gather(record.graph_columns, entries, neighbours, entry_counts, first_entries);
+  if (!ranks.all(true)) return false;
   if (!ranks.is_root()) return true;
 
   graph.block[0] = 0;
