@@ -8,7 +8,9 @@
 
    Every rank makes each call, with the same scalars, perm and control but for the two positions of its rows;
    scalars or positions that differ give OZR_TEMBRIX_WRONG_CALL. The caller's own messages may be under way.
-   All get the same error and the same written positions. A rank factorises and solves on one thread. */
+   All get the same error and the same written positions. Only a release is each rank's own: it waits for nobody,
+   also after MPI_Finalize, and the others learn of it in their next call together. A rank factorises and solves on
+   one thread. */
 #ifndef OZR_TEMBRIX_CLUSTER_H
 #define OZR_TEMBRIX_CLUSTER_H
 

@@ -240,6 +240,19 @@ TEST(Door, RefusesCallsOfWhichTheRanksDiffer) {
   });
 }
 
+TEST(Door, ReleasesOneRankWithoutTheOthers) {
+  on_ranks(3, [](const communicator& ranks) {
+    const auto a = typed_matrix<double>::grid(2, 6, 6);
+    for (const row_cut cut : {rows_in_order, rows_reversed}) {
+      plain_door d(ranks, a, OZR_TEMBRIX_X_BY_ROWS, cut);
+      EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+      EXPECT_EQ(ranks.rank() == 1 ? d.call(OZR_TEMBRIX_RELEASE) : 0, 0);
+      EXPECT_EQ(d.solve(std::vector<double>(d.rows())), OZR_TEMBRIX_WRONG_CALL);
+      EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+    }
+  });
+}
+
 TEST(Door, KeepsApartFromTheCallersMessages) {
   on_1_to_4_ranks([](const communicator& ranks) {
     const auto a = typed_matrix<double>::grid(-2, 8, 8);
