@@ -33,22 +33,22 @@ constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whol
 // From here on the system's allocator gives freed memory back at once.
 constexpr uint64_t returned_block = uint64_t{1} << 17;
 
-// Longer blocks that were freed wait here for the next request, since fresh pages cost several times what a
+// Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
 // kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
 //
 // No request waits: one that finds the mutex taken, or a fork under way, goes to the system.
 class kept_blocks {
  public:
-  explicit constexpr kept_blocks(uint64_t most_bytes) : most_kept_(most_bytes) {}
-
   // A kept block that fits and isn't much too large, or null.
-  void* take(uint64_t size) {
+  void* take(uint64_t size, uint64_t alignment) {
     const ozr::os::unforked_section section(std::try_to_lock);
     const std::unique_lock lock(mutex_, std::try_to_lock);
     if (!section || !lock) return nullptr;
     kept* best = nullptr;
     for (kept& slot : slots_)
-      if (slot.size >= size && slot.size <= 2 * size && (!best || slot.size < best->size)) best = &slot;
+      if (slot.size >= size && slot.size <= 2 * size && (!best || slot.size < best->size) &&
+          reinterpret_cast<uint64_t>(slot.block) % alignment == 0)
+        best = &slot;
     if (!best) return nullptr;
     total_ -= best->size;
     return std::exchange(*best, {}).block;
@@ -58,7 +58,7 @@ class kept_blocks {
   bool keep(void* block, uint64_t size) {
     const ozr::os::unforked_section section(std::try_to_lock);
     const std::unique_lock lock(mutex_, std::try_to_lock);
-    if (!section || !lock || size > most_kept_ - total_) return false;
+    if (!section || !lock || size > most_kept - total_) return false;
     for (kept& slot : slots_)
       if (!slot.block) {
         slot = {block, size};
@@ -84,23 +84,21 @@ class kept_blocks {
   }
 
  private:
+#ifdef __SANITIZE_ADDRESS__
+  static constexpr uint64_t most_kept = 0;  // the sanitizer must see every block freed
+#else
+  static constexpr uint64_t most_kept = uint64_t{128} << 20;
+#endif
+
   struct kept {
     void* block = nullptr;
     uint64_t size = 0;
   };
-  const uint64_t most_kept_;
   std::mutex mutex_;
-  kept slots_[32];
+  kept slots_[64];
   uint64_t total_ = 0;
 };
-
-#ifdef __SANITIZE_ADDRESS__
-constexpr uint64_t mebibyte = 0;  // the sanitizer must see every block freed
-#else
-constexpr uint64_t mebibyte = uint64_t{1} << 20;
-#endif
-constinit kept_blocks large_blocks{128 * mebibyte};    // those with whole huge pages
-constinit kept_blocks returned_blocks{32 * mebibyte};  // all others
+constinit kept_blocks large_blocks;
 
 // Small blocks that were freed, in lists by size. To find a new one that begins with a cache line takes the
 // system's allocator ten times as long, and a small call needs a hundred. Here, too, nobody waits.
@@ -181,18 +179,16 @@ void* new_small_block(uint64_t size) {
              : nullptr;
 }
 
-// Bytes in a block's whole huge pages, often one page more than asked for: the allocator aligns by slack.
-uint64_t whole_huge_pages(void* block) { return malloc_usable_size(block) & ~(huge_page - 1); }
-
 void* new_large_block(uint64_t size, uint64_t alignment) {
   if (size > std::numeric_limits<int64_t>::max()) return nullptr;
   size = (size + huge_page - 1) & ~(huge_page - 1);
   if (alignment <= huge_page)
-    if (void* kept = large_blocks.take(size)) return kept;
+    if (void* kept = large_blocks.take(size, huge_page)) return kept;
   void* block = nullptr;
   if (posix_memalign(&block, std::max(alignment, huge_page), size) != 0) return nullptr;
-  // Only advice: without huge pages the block works as well, if slower.
-  madvise(block, whole_huge_pages(block), MADV_HUGEPAGE);
+  // Only advice: without huge pages the block works as well, if slower. There is often one more than asked for, since
+  // the allocator aligns by slack.
+  madvise(block, malloc_usable_size(block) & ~(huge_page - 1), MADV_HUGEPAGE);
   return block;
 }
 
@@ -209,7 +205,8 @@ void* new_block(uint64_t size, uint64_t alignment) {
   } else if (size <= small_blocks::most_bytes && alignment <= small_blocks::step) {
     block = new_small_block(size);
   } else {
-    if (size >= returned_block && alignment <= default_alignment) block = returned_blocks.take(size);
+    if (size >= returned_block && alignment <= default_alignment)
+      block = large_blocks.take(size, default_alignment);
     if (!block && posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) block = nullptr;
   }
   if (counted && block) {
@@ -225,11 +222,8 @@ void free_block(void* block) {
   if (watched.load(std::memory_order_relaxed)) --live_blocks;
   const uint64_t size = malloc_usable_size(block), address = reinterpret_cast<uint64_t>(block);
   if (small_blocks::own().keep(block, size)) return;
-  // The allocator's slack makes some other blocks look large, but they don't start on a huge page.
-  const bool large = whole_huge_pages(block) >= huge_block && address % huge_page == 0;
   const bool kept =
-      large ? large_blocks.keep(block, whole_huge_pages(block))
-            : size >= returned_block && address % default_alignment == 0 && returned_blocks.keep(block, size);
+      size >= returned_block && address % default_alignment == 0 && large_blocks.keep(block, size);
   if (!kept) free(block);
 }
 
@@ -308,13 +302,7 @@ int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t s
 int32_t ozr_serv_get_fast_mm_status() { return 0; }
 void ozr_serv_free_buffers() {
   large_blocks.release();
-  returned_blocks.release();
   small_blocks::release_all();
 }
 void ozr_serv_thread_free_buffers() { ozr_serv_free_buffers(); }
-int64_t ozr_serv_mem_stat(int32_t* blocks) {
-  int32_t others;
-  const uint64_t size = large_blocks.size(blocks) + returned_blocks.size(&others);
-  *blocks += others;
-  return size;
-}
+int64_t ozr_serv_mem_stat(int32_t* blocks) { return large_blocks.size(blocks); }
