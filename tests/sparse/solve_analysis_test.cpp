@@ -196,7 +196,7 @@ TYPED_TEST(AnalysedSolves, EqualPlainOnesForEveryBudget) {
   }
 }
 
-// Solves go row by row there, steps along one task. Small matrices end in every kind of short slice.
+// Small matrices end in every kind of short slice.
 TYPED_TEST(AnalysedSolves, LeaveChainsToOneThread) {
   for (const connections& earlier :
        {chain(), grid_of(1, 1, 1), grid_of(2, 1, 1), grid_of(2, 2, 2), grid_of(3, 3, 1), grid_of(3, 5, 1)}) {
@@ -206,7 +206,8 @@ TYPED_TEST(AnalysedSolves, LeaveChainsToOneThread) {
       for (const std::int32_t diagonal : diagonals) {
         for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(fill, diagonal));
       }
-      EXPECT_EQ(matrix.schedule(fill), nullptr);
+      ASSERT_NE(matrix.schedule(fill), nullptr);
+      EXPECT_EQ(matrix.schedule(fill)->threads, 1);
       matrix.expect_equal_solves(fill);
     }
     matrix.prepare_everything();

@@ -1,5 +1,5 @@
-// Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for a
-// solve on one thread. Everything else runs along a schedule, whose slices hold the entries a second time.
+// Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for a few
+// solves on one thread. Everything else runs along a schedule, whose slices hold the entries a second time.
 // The schedule of a triangle serves solves in both directions, and steps.
 //
 // A failure leaves what earlier analyses have made. Refused memory is `no_memory` in some places and `failed`
@@ -261,15 +261,15 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (plan.op != operation::plain && ensure_triangle(matrix, fill) != status::success) return status::failed;
 
   // A single thread only gains from the slices.
-  const bool has_threads = thread_budget() > 1;
-  const int worth_a_schedule = has_threads ? 4 : 64;
+  constexpr int worth_a_schedule = 4, worth_the_slices = 64;
+  const bool has_threads = thread_budget() > 1, pays_alone = plan.expected_calls >= worth_the_slices;
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies &&
-      plan.expected_calls >= worth_a_schedule) {
+      (pays_alone || (has_threads && plan.expected_calls >= worth_a_schedule))) {
     record_owner<solve_schedule<I>> made;
     if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
       return status::failed;
-    if (made->task_count > 1) schedule = made.release();
+    if (made->threads > 1 || pays_alone) schedule = made.release();
   }
   const bool lower = solves_lower(plan);
   bool is_faster = false;
