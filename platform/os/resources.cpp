@@ -1,12 +1,16 @@
 #include "platform/os/resources.h"
 
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/resource.h>
+#include <sys/sysinfo.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cmath>
+#include <cstdio>
 #include <fstream>
 #include <limits>
 #include <set>
@@ -146,6 +150,20 @@ processors usable_processors() noexcept {
   } catch (...) {
     return {};
   }
+}
+
+bool processors_are_short() noexcept {
+  static constinit std::atomic<int> processors{0};
+  if (processors == 0) processors = get_nprocs();
+  const int file = open("/proc/loadavg", O_RDONLY | O_CLOEXEC);
+  if (file < 0) return false;
+  char text[100];
+  const ssize_t length = read(file, text, sizeof text - 1);
+  close(file);
+  text[std::max<ssize_t>(length, 0)] = 0;
+  int runnable = 0;  // the number behind three averages
+  std::sscanf(text, "%*s %*s %*s %d", &runnable);
+  return runnable > processors;
 }
 
 std::int64_t free_memory(const fs::path& root) {

@@ -22,6 +22,10 @@ processors usable_processors() noexcept;
 // The same for logical processors of given numbers on a system whose files stand below `root`.
 processors count_processors(std::span<const int> logical, const std::filesystem::path& root);
 
+// Whether more threads want to run at this moment than the machine has processors; false where the system
+// doesn't say. Takes some 10 microseconds.
+bool processors_are_short() noexcept;
+
 // Bytes that this process can still fill without being refused, killed or made to swap: the least of what the
 // machine has free, what each control group around the process leaves, and what the process's own limits
 // leave. Files that the system merely keeps in memory count as free. 0 where it can't be found out.

@@ -9,8 +9,10 @@
 #include <cstdint>
 
 #include "common/core/sparse_kernels.h"
+#include "common/core/tuning.h"
 #include "common/sparse/records.h"
 #include "common/workspace.h"
+#include "platform/os/resources.h"
 #include "src/runtime/backoff.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -66,9 +68,9 @@ void copy_to_rows(const solve_schedule<I>& schedule, const T* from, T* to) {
   });
 }
 
-// Tells when a shared sweep takes longer than one thread would alone. Then the system has stopped one of its
-// threads for some milliseconds, because others want the processor, and for a while the sweeps of the process
-// go alone.
+// Tells when sweeps of the process should go alone for a while. Others want the processors then, and a thread
+// that the system stops for some milliseconds holds up those that wait for it. The system tells so before
+// workers wake; later it shows by a shared sweep that takes longer than one thread would alone.
 class sweep_watch {
  public:
   template <class T, class I>
@@ -87,22 +89,37 @@ class sweep_watch {
   }
   ~sweep_watch() {
     const std::int64_t end = now();
-    if (end > latest_end_) alone_until.store(end + 10 * (end - start_), std::memory_order_relaxed);
+    if (end > latest_end_) {
+      alone_until.store(end + 10 * (end - start_), std::memory_order_relaxed);
+    } else {
+      workers_awake_until.store(end + workers_patience, std::memory_order_relaxed);
+    }
   }
   bool is_over() const { return now() > latest_end_; }
 
-  static bool next_goes_alone() { return now() < alone_until.load(std::memory_order_relaxed); }
+  static bool next_goes_alone() {
+    const std::int64_t time = now();
+    if (time < alone_until.load(std::memory_order_relaxed)) return true;
+    // Workers that are awake already would count as others.
+    if (time < workers_awake_until.load(std::memory_order_relaxed) ||
+        !core::tuned("processors are short", os::processors_are_short()))
+      return false;
+    alone_until.store(time + next_look, std::memory_order_relaxed);
+    return true;
+  }
 
  private:
   // In nanoseconds.
   static std::int64_t now() {
     return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
   }
-  static constexpr std::int64_t delay_of_news = 1'000'000;  // workers may have to wake up
+  static constexpr std::int64_t delay_of_news = 1'000'000;     // workers may have to wake up
+  static constexpr std::int64_t workers_patience = 2'000'000;  // none is awake for longer without work
+  static constexpr std::int64_t next_look = 2'000'000;
   // Elements that one thread takes in, at least, and where their columns lie anywhere. When this is too
   // little, sweeps go alone that would gain from threads.
   static constexpr std::int64_t bytes_per_nanosecond = 4, scattered_bytes = 1;
-  static inline constinit std::atomic<std::int64_t> alone_until{0};
+  static inline constinit std::atomic<std::int64_t> alone_until{0}, workers_awake_until{0};
 
   const std::int64_t start_ = now();
   std::int64_t latest_end_;

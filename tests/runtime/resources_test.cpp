@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/support/new_process.h"
@@ -96,6 +98,18 @@ TEST_F(SystemFiles, EveryGroupLimitsTheFreeMemoryByWhatItsProcessesLeave) {
   EXPECT_EQ(ozr::os::free_memory(root), 250000);
   write("sys/fs/cgroup/user/memory.current", "1200000");
   EXPECT_EQ(ozr::os::free_memory(root), 0);
+}
+
+TEST(Processors, AreShortWhereMoreThreadsAreBusy) {
+  std::atomic<bool> done{false};
+  std::vector<std::jthread> busy(std::thread::hardware_concurrency() + 1);
+  for (std::jthread& thread : busy)
+    thread = std::jthread([&] {
+      while (!done) {
+      }
+    });
+  EXPECT_TRUE(ozr::os::processors_are_short());
+  done = true;
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they need address space of their own

@@ -175,7 +175,9 @@ struct twins {
 };
 
 template <class Kind>
-struct AnalysedSolves : testing::Test {};
+struct AnalysedSolves : testing::Test {
+  const ozr_core::tuned_answer shared_on_a_busy_machine_too{"processors are short", 0};
+};
 TYPED_TEST_SUITE(AnalysedSolves, all_kinds);
 
 TYPED_TEST(AnalysedSolves, EqualPlainOnesForEveryBudget) {
