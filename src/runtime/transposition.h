@@ -99,9 +99,10 @@ class transposition {
   }
 
  private:
-  // Each part has a place for every column: no more of them together than there are entries.
+  // Each part has a place for every column: no more of them together than there are entries. Threads have to
+  // meet four times, which few entries don't pay for.
   static std::int64_t parts_for(std::int64_t entries, std::int64_t width, std::int64_t threads) {
-    if (entries < least_shared_entries) return 1;
+    if (entries < 4 * least_shared_entries) return 1;
     return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, threads);
   }
   // One for each column: the place of its next entry from this part.
