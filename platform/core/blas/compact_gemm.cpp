@@ -1,5 +1,6 @@
 // Products in the compact format. A tile of C is summed up in registers, and each step loads some rows of
-// op(A) and columns of op(B) for it.
+// op(A) and columns of op(B) for it. The operands don't fit into the first cache together, so few rows of
+// op(A) stay there, while op(B) passes by.
 #include <algorithm>
 
 #include "common/core/option_letters.h"
@@ -22,14 +23,35 @@ OZR_INLINE void add_product(pair<V>& sum, const pair<V>& x, const pair<V>& y) {
   sum.im += x.im * y.re;
 }
 
-// Calls body(size, begin) for pieces of [0, n) of which all but the last have `most` elements. The size is a
-// constant, so that a kernel keeps its sums in registers.
 template <int most, class Body>
-void in_tiles(int64_t n, const Body& body, int64_t begin = 0) {
-  for (; begin + most <= n; begin += most) body(std::integral_constant<int, most>(), begin);
+void with_size(int64_t size, const Body& body) {
   if constexpr (most > 1) {
-    if (begin < n) in_tiles<most - 1>(n, body, begin);
+    if (size < most) return with_size<most - 1>(size, body);
   }
+  body(std::integral_constant<int, most>());
+}
+
+// Calls body(size, begin) for pieces of [0, n) of about the same size, `most` at most. The size is a constant,
+// so that a kernel keeps its sums in registers.
+template <int most, class Body>
+void in_tiles(int64_t n, const Body& body) {
+  int64_t begin = 0;
+  for (int64_t tiles = (n + most - 1) / most; tiles > 0; --tiles) {
+    const int64_t size = tiles == 1 ? n - begin : (n - begin) / tiles;
+    with_size<most>(size, [&](auto constant) { body(constant, begin); });
+    begin += size;
+  }
+}
+
+// Else the compiler loads the vector again for each product.
+template <class V>
+OZR_INLINE void keep_in_register(V& x) {
+  if constexpr (sizeof(V) >= 16) asm("" : "+v"(x));
+}
+template <class V>
+OZR_INLINE void keep_in_register(pair<V>& x) {
+  keep_in_register(x.re);
+  keep_in_register(x.im);
 }
 
 template <class T>
@@ -46,51 +68,45 @@ struct product {
   int64_t ldc;
 };
 
-// C := alpha A B + beta C for a tile of C.
-template <int rows, int columns, class T, class V>
+// C := alpha A B + beta C for a tile of C. The first tile of some rows reads these from A, and leaves alpha A for the
+// others: one element beside the other, and none across two lines of the cache.
+template <bool first, int rows, int columns, class T, class V>
 struct tile_product {
+  using number = typename view<T, V>::number;
+
   int64_t terms;
   T alpha;
-  view<T, V> a, b;
+  view<T, V> a;
+  number* copy;
+  view<T, V> b;
   T beta;
   view<T, V> c;
 
   OZR_INLINE void run() const {
-    using number = typename view<T, V>::number;
+    const number by_alpha = spread<number>(alpha), by_beta = spread<number>(beta);
     number sums[rows][columns] = {};
-    for (int64_t l = 0; l < terms; ++l) {
-      number left[rows], right[columns];
-#pragma GCC unroll 8
-      for (int r = 0; r < rows; ++r) left[r] = a(r, l);
+    number* next = copy;
+    for (int64_t l = 0; l < terms; ++l, next += rows) {
+      number right[columns];
 #pragma GCC unroll 8
       for (int s = 0; s < columns; ++s) right[s] = b(l, s);
 #pragma GCC unroll 8
       for (int r = 0; r < rows; ++r) {
+        if constexpr (first) next[r] = by_alpha * a(r, l);
+        number left = next[r];
+        keep_in_register(left);
 #pragma GCC unroll 8
-        for (int s = 0; s < columns; ++s) add_product(sums[r][s], left[r], right[s]);
+        for (int s = 0; s < columns; ++s) add_product(sums[r][s], left, right[s]);
       }
     }
-    const number by_alpha = spread<number>(alpha), by_beta = spread<number>(beta);
 #pragma GCC unroll 8
     for (int s = 0; s < columns; ++s) {
 #pragma GCC unroll 8
       for (int r = 0; r < rows; ++r) {
-        number sum = by_alpha * sums[r][s];
-        if (beta != T(0)) add_product(sum, by_beta, c(r, s));
-        c.set(r, s, sum);
+        if (beta != T(0)) add_product(sums[r][s], by_beta, c(r, s));
+        c.set(r, s, sums[r][s]);
       }
     }
-  }
-};
-
-template <class T, class V>
-struct copy {
-  int64_t rows, columns;
-  view<T, V> from, to;
-
-  OZR_INLINE void run() const {
-    for (int64_t j = 0; j < columns; ++j)
-      for (int64_t i = 0; i < rows; ++i) to.set(i, j, from(i, j));
   }
 };
 
@@ -105,8 +121,7 @@ template <class Kernel>
   kernel.run();
 }
 
-// For the matrices of a pack. Large operands push each other out of the first cache. There some rows of op(A)
-// at a time are copied, so that they stay.
+// For the matrices of a pack.
 template <int tile_rows, int tile_columns, class T, class V>
 void multiply(const product<T>& p, const pack<T, V>& pack) {
   const auto run_kernel = [](const auto& kernel) {
@@ -121,37 +136,35 @@ void multiply(const product<T>& p, const pack<T, V>& pack) {
   const auto c = pack.matrix(p.c, p.layout, p.m, p.n, p.ldc);
   const int64_t terms = p.alpha == T(0) ? 0 : p.k;  // not even a NaN of the operands counts
 
-  constexpr int64_t lanes = sizeof(V) / sizeof(typename element<T>::real), step = lanes * element<T>::parts;
-  constexpr int64_t places = 16384 / sizeof(V) / element<T>::parts, most_in_cache = 16;
-  const bool copies = std::min(terms, p.n) > most_in_cache && terms * tile_rows <= places;
-  alignas(64) typename element<T>::real room[places * step];
-  const int64_t most_rows = copies ? places / terms / tile_rows * tile_rows : p.m;
-  for (int64_t first = 0; first < p.m; first += most_rows) {
-    const int64_t height = std::min(most_rows, p.m - first);
-    auto rows_of_a = a.from(first, 0);
-    if (copies) {
-      const view<T, V> copied{room, step, height * step, lanes};
-      run_kernel(copy<T, V>{height, terms, rows_of_a, copied});
-      rows_of_a = copied;
-    }
-    in_tiles<tile_columns>(p.n, [&](auto columns, int64_t j) {
-      in_tiles<tile_rows>(height, [&](auto rows, int64_t i) {
-        run_kernel(tile_product<rows, columns, T, V>{terms, p.alpha, rows_of_a.from(i, 0), b.from(0, j),
-                                                     p.beta, c.from(first + i, j)});
+  using number = typename view<T, V>::number;
+  constexpr int64_t room_in_cache = 24576, most_terms = room_in_cache / sizeof(number) / tile_rows;
+  number copy[tile_rows * most_terms];
+  in_tiles<tile_rows>(p.m, [&](auto rows, int64_t i) {
+    constexpr int most_columns = rows > tile_rows / 2 ? tile_columns : 2 * tile_columns;
+    int64_t l = 0;
+    do {
+      const int64_t depth = std::min(terms - l, most_terms);
+      const T beta = l == 0 ? p.beta : T(1);
+      in_tiles<most_columns>(p.n, [&](auto columns, int64_t j) {
+        const auto multiply_tile = [&](auto first) {
+          run_kernel(tile_product<first, rows, columns, T, V>{depth, p.alpha, a.from(i, l), copy,
+                                                              b.from(l, j), beta, c.from(i, j)});
+        };
+        j == 0 ? multiply_tile(std::true_type()) : multiply_tile(std::false_type());
       });
-    });
-  }
+      l += depth;
+    } while (l < terms);
+  });
 }
 
+// Tiles fill the registers, of which there are twice as many for the widest vectors.
 template <class T>
 void multiply(const product<T>& p, int32_t format, int64_t count) {
+  constexpr int parts = element<T>::parts, columns = parts == 1 ? 3 : 2;
   if (pack_bytes<typename element<T>::real>(format) == 64 && ozr_serv_cpu_detect() == 7)
-    return for_each_pack_of<T, 64>(format, count, [&](const auto& pack) {
-      multiply<element<T>::parts == 1 ? 4 : 2, element<T>::parts == 1 ? 4 : 2>(p, pack);
-    });
-  for_each_pack<T>(format, count, [&](const auto& pack) {
-    multiply<element<T>::parts == 1 ? 3 : 2, element<T>::parts == 1 ? 4 : 2>(p, pack);
-  });
+    return for_each_pack_of<T, 64>(format, count,
+                                   [&](const auto& pack) { multiply<8 / parts, columns>(p, pack); });
+  for_each_pack<T>(format, count, [&](const auto& pack) { multiply<4 / parts, columns>(p, pack); });
 }
 
 }  // namespace
