@@ -31,16 +31,22 @@ struct option {
   constexpr bool exists() const { return known.have(*static_cast<const char*>(letter)); }
 };
 
-// Whether one of a routine's options, which are its first arguments, doesn't exist. Then it has been reported.
-template <class... Options>
-bool refuses(const char* routine, const Options&... options) {
-  std::int64_t position = 0;
-  if (((++position, options.exists()) && ...)) [[likely]]
-    return false;
+// Reports option number `position` of a routine.
+[[gnu::cold, gnu::noinline]] inline void report_option(const char* routine, std::int64_t position) {
   char capitals[32] = {};
   for (int i = 0; routine[i] && i < 31; ++i)
     capitals[i] = static_cast<char>(routine[i] >= 'a' ? routine[i] - 0x20 : routine[i]);
   report_invalid(capitals, position);
+}
+
+// Whether one of a routine's options, which are its first arguments, doesn't exist. Then it has been reported. Small
+// calls take so little time that a call for this would show.
+template <class... Options>
+[[gnu::always_inline]] inline bool refuses(const char* routine, const Options&... options) {
+  std::int64_t position = 0;
+  if (((++position, options.exists()) && ...)) [[likely]]
+    return false;
+  report_option(routine, position);
   return true;
 }
 
