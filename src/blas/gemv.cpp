@@ -20,9 +20,15 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   const std::int64_t parts = is_worth_threads(work) ? threads_worth(work, machine_cores()) : 1;
   const auto multiply_alone = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
   if (parts == 1) return multiply_alone();
+  // The next product with the same matrix finds each part of it in the cache of the thread that read it.
+  constexpr wvt::static_partitioner places;
 
-  constexpr std::int64_t least_columns = 16;
-  const bool plain = trans == transpose::no, by_columns = n >= parts * least_columns;
+  // Cut by rows, a plain product needs no sums of parts, which would have to pass from core to core. But the
+  // core's kernels for real numbers take longer for few rows, and parts of long columns lie in many pages.
+  constexpr std::int64_t least_columns = 16, longest_column = 16384 / sizeof(T);
+  const bool plain = trans == transpose::no, few_rows = m < parts * least_columns;
+  const bool by_columns =
+      n >= parts * least_columns && (!plain || !is_complex<T> || few_rows || m > longest_column);
   const std::int64_t inputs = plain ? n : m, outputs = plain ? m : n;
   const auto multiply = [&](range slice, const T* in, T scale, T* out, std::int64_t increment) {
     const T* const block = by_columns ? a + slice.begin * lda : a + slice.begin;
@@ -31,7 +37,7 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   };
 
   if (by_columns != plain) {
-    return parallel_run(parts, [&](std::int64_t part) {
+    return parallel_run(parts, places, [&](std::int64_t part) {
       const range slice = share(part, parts, outputs);
       multiply(slice, x, beta, at_slice(y, incy, slice, outputs), incy);
     });
@@ -39,7 +45,7 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
 
   const workspace<T> sums((parts - 1) * outputs);
   if (!sums) return multiply_alone();
-  parallel_run(parts, [&](std::int64_t part) {
+  parallel_run(parts, places, [&](std::int64_t part) {
     const range slice = share(part, parts, inputs);
     const T* const in = at_slice(x, incx, slice, inputs);
     if (part == 0) {

@@ -26,8 +26,9 @@ void parallel_run(std::int64_t parts, const Body& body) {
   });
 }
 
-template <class Body>
-void parallel_run(std::int64_t parts, affinity& places, const Body& body) {
+// `places` is such an affinity, or a partitioner that knows the places without one.
+template <class Places, class Body>
+void parallel_run(std::int64_t parts, Places& places, const Body& body) {
   if (parts == 1) return void(body(std::int64_t{0}));
   wvt::parallel_for(0, parts, 1, places, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t part = begin; part < end; ++part) body(part);
