@@ -75,11 +75,12 @@ constexpr rule rules[] = {
     {"GETRF", 1, [](const sizes& s) { return part_of(s.shorter(), 16, 32, 256); }},
     {"GETRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // The same for QR, whose panels take longer and so are narrower. Query 3 asks for the shortest side worth
-    // blocks. One thread gains by them when the other side is much longer.
+    // blocks. One thread gains by them when the other side is much longer, and for medium real matrices.
     {"GEQRF", 3,
      [](const sizes& s) {
-       const int64_t k = s.shorter(), longer = std::max(s.n1, s.n2);
-       return s.takes(200, k * k * (longer - k / 3)) && (s.n3 > 1 || longer >= 8 * k) ? 0 : never;
+       const int64_t k = s.shorter(), longer = std::max(s.n1, s.n2), work = k * k * (longer - k / 3);
+       const bool is_medium_real = (s.type == 'S' || s.type == 'D') && !s.takes(1500, work);
+       return s.takes(200, work) && (s.n3 > 1 || longer >= 8 * k || is_medium_real) ? 0 : never;
      }},
     {"GEQRF", 1,
      [](const sizes& s) {
@@ -94,8 +95,10 @@ constexpr rule rules[] = {
        return s.takes(50, s.n1 * s.n1 * s.n1 / 6) ? std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}) : s.n1;
      }},
     {"POTRF", 3, [](const sizes& s) { return s.takes(110, s.n1 * s.n1 * s.n1 / 6) ? 0 : s.n1; }},
-    // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well.
+    // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well. Query 3 asks up to
+    // which order that one is best.
     {"TRTRI", 1, [](const sizes& s) { return s.n1 < 90 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
+    {"TRTRI", 3, [](const sizes& s) { return s.takes(500, s.n1 * s.n1 * s.n1 / 6) ? 0 : s.n1; }},
     // The largest order of which threads share the reduction; small ones aren't worth it.
     {"LATRD", 3, [](const sizes& s) { return s.takes(8, s.n1 * s.n1) ? s.n1 : 0; }},
     // Rotations from the left (BDSQR), whose lines are columns, and from the right.

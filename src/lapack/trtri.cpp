@@ -6,13 +6,14 @@
 //   inv( A11     )  =  (        inv(A11)                    )
 //      ( A21 A22 )     ( -inv(A22) A21 inv(A11)    inv(A22) )
 //
-// Both products use all threads.
+// Both products use all threads. In small matrices there are many short ones, which one thread does best.
 
 #include "src/lapack/trtri.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "common/core/lapack.h"
 #include "common/core/services.h"
@@ -96,8 +97,11 @@ std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std
   if (smallest / largest < least_ratio) return sequential();
 
   const char options[] = {*uplo, *diag, 0};
-  const std::int64_t nb = core::tuning(1, core::routine_name<T>("TRTRI"), options, n, -1, -1, -1);
+  constexpr core::routine_name<T> name("TRTRI");
+  const std::int64_t nb = core::tuning(1, name, options, n, -1, -1, -1);
   if (nb <= 1 || nb >= n) return sequential();
+  std::optional<single_thread_scope> alone;
+  if (n <= core::tuning(3, name, options, n, -1, -1, -1)) alone.emplace();
   triangular_inverse<T>{parse_triangle(*uplo), parse_diagonal(*diag), n, a, lda, nb}.run(thread_budget());
   return 0;
 }

@@ -29,7 +29,8 @@ matrix<T> without_gaps(matrix<T> a) {
 template <class T>
 class Trtri : public testing::Test {
  protected:
-  const ozr_core::tuned_answer block_size{ozr::core::routine_name<T>("TRTRI"), 1, 16};
+  const ozr_core::tuned_answer block_size{ozr::core::routine_name<T>("TRTRI"), 1, 16},
+      largest_for_one_thread{ozr::core::routine_name<T>("TRTRI"), 3, 0};
 };
 TYPED_TEST_SUITE(Trtri, all_types);
 
