@@ -6,7 +6,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
 #include <limits>
 
@@ -24,17 +23,14 @@ std::int64_t solve_scratch_length(const factor_shape<Int>& shape, const tree_lev
   return most;
 }
 
-// Sets all rows to 0 that this rank doesn't own.
-template <class T, class Int>
-void keep_own_rows(const level_storage<const T, Int>& storage, vectors<T> x) {
-  std::array<range, most_levels + 1> own;
-  const int levels = storage.levels();
-  for (int level = 0; level < levels; ++level) own[level] = storage.shape().rows_of(storage.own(level));
-  std::sort(own.begin(), own.begin() + levels, [](range a, range b) { return a.end < b.end; });
-  own[levels] = {storage.shape().order(), storage.shape().order()};
-  for (std::int64_t j = 0; j < x.count; ++j) {
-    for (int k = 0; k <= levels; ++k)
-      std::fill(x.column(j) + (k > 0 ? own[k - 1].end : 0), x.column(j) + own[k].begin, T(0));
+// Sets all rows to 0 that this rank doesn't own; owns(s) tells for a supernode.
+template <class T, class Int, class Owns>
+void keep_own_rows(const factor_shape<Int>& shape, vectors<T> x, const Owns& owns) {
+  for (std::int64_t s = 1; s <= shape.supernodes; ++s) {
+    if (owns(s)) continue;
+    const range rows = shape.rows_of({s, s});
+    for (std::int64_t j = 0; j < x.count; ++j)
+      std::fill(x.column(j) + rows.begin, x.column(j) + rows.end, T(0));
   }
 }
 

@@ -12,6 +12,7 @@
 #include "common/tembrix/one_based_ranges.h"
 #include "common/tembrix/record_rows.h"
 #include "common/tembrix_cluster/entries.h"
+#include "common/tembrix_cluster/level_solve.h"
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/record_steps.h"
@@ -41,7 +42,10 @@ class record_solve {
     const Int partial = record_.control[control::partial_solve];
     const int top = levels_ - 1;
 
-    keep_own_rows();
+    const auto owns = [&](std::int64_t s) {
+      return ranks_.size() == 1 || record_.sn_owner[s - 1] == record_.rank;
+    };
+    keep_own_rows(shape_, x_, owns);
     for (int level = cuts_forward(partial) ? top : 0; runs.forward && level <= top; ++level)
       sweep(level, kernels_.forward, kernels_.shared_forward);
     for (int level = 0; form_.has_diagonal_step() && level <= top; ++level) {
@@ -52,7 +56,7 @@ class record_solve {
     }
     for (int level = top; runs.backward && level >= (cuts_backward(partial) ? top : 0); --level)
       sweep(level, kernels_.backward, kernels_.shared_backward);
-    keep_own_rows();
+    keep_own_rows(shape_, x_, owns);
     if (ranks_.size() > 1) ranks_.sum_to(0, x_.values, x_.ld * x_.count);
     return ranks_.agree(status_);
   }
@@ -60,15 +64,6 @@ class record_solve {
  private:
   supernode_range own(int level) const {
     return ranks_.is_distributed ? tree_of(record_).own(record_.rank, level) : shape_.all();
-  }
-
-  void keep_own_rows() const {
-    for (std::int64_t s = 1; ranks_.size() > 1 && s <= shape_.supernodes; ++s) {
-      if (record_.sn_owner[s - 1] == record_.rank) continue;
-      const range rows = shape_.rows_of({s, s});
-      for (std::int64_t j = 0; j < x_.count; ++j)
-        std::fill(x_.column(j) + rows.begin, x_.column(j) + rows.end, T(0));
-    }
   }
 
   void sweep(int level, core::record_sweep_kernel<Int>* alone, core::record_sweep_kernel<Int>* shared) {

@@ -93,6 +93,7 @@ bool solve_on(const communicator& ranks, const cluster_solve_arguments<T, Int>& 
   const operation op = solve_operation(form, given.op);
   const solve_steps runs = steps_of(given.stage);
   const vectors<T> x{given.x, share.order(), given.nrhs};
+  const auto owns = [&](int64_t s) { return storage.level_of(s) < storage.levels(); };
   // Only the drivers for one column, which are those with marks, undo the interchanges between two calls.
   const auto seam = [&](bool before_runs, bool after_runs) {
     for (int level = 0; given.marks && level < levels.levels(); ++level)
@@ -101,7 +102,7 @@ bool solve_on(const communicator& ranks, const cluster_solve_arguments<T, Int>& 
 
   if (ranks.is_root() && conjugates(op)) conjugate_rows(x, {0, x.ld});
   ranks.broadcast(x.values, x.ld * x.count);
-  keep_own_rows(storage, x);
+  keep_own_rows(share, x, owns);
   first_failure failure;
   for (int level = 0; runs.forward && level < levels.levels(); ++level)
     failure.note(forward_level(levels[level], storage, form, transposes(op), x, scratch.data()));
@@ -111,7 +112,7 @@ bool solve_on(const communicator& ranks, const cluster_solve_arguments<T, Int>& 
   seam(runs.diagonal, runs.backward);
   for (int level = levels.levels() - 1; runs.backward && level >= 0; --level)
     failure.note(backward_level(levels[level], storage, form, transposes(op), x, scratch.data()));
-  keep_own_rows(storage, x);
+  keep_own_rows(share, x, owns);
   ranks.sum_to(0, x.values, x.ld * x.count);
   if (!ranks.all(!failure)) return false;
   if (ranks.is_root() && conjugates(op)) conjugate_rows(x, {0, x.ld});
