@@ -13,7 +13,7 @@
 #include <optional>
 
 #include "ozr/pdepl.h"
-#include "platform/core/fft/line.h"
+#include "platform/core/dft/line.h"
 #include "platform/os/forks.h"
 
 namespace ozr_core {

@@ -10,7 +10,7 @@
 #include <numbers>
 
 #include "platform/core/core.h"
-#include "platform/core/fft/node.h"
+#include "platform/core/dft/node.h"
 
 using namespace ozr;
 using namespace ozr_core;

@@ -1,4 +1,4 @@
-#include "platform/core/fft/real_line.h"
+#include "platform/core/dft/real_line.h"
 
 #include <algorithm>
 

@@ -7,7 +7,7 @@
 #include "common/core/dft_records.h"
 #include "common/workspace.h"
 #include "ozr/dft.h"
-#include "platform/core/fft/real_line.h"
+#include "platform/core/dft/real_line.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {

@@ -1,7 +1,7 @@
 // Fourier transforms of one line of real numbers.
 #pragma once
 
-#include "platform/core/fft/line.h"
+#include "platform/core/dft/line.h"
 
 namespace ozr_core {
 

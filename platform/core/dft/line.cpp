@@ -1,4 +1,4 @@
-#include "platform/core/fft/line.h"
+#include "platform/core/dft/line.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,6 @@
 // Makes, prepares and frees the nodes of Fourier descriptors. The layer makes the chain of a descriptor,
 // fills it and calls the commit functions here.
-#include "platform/core/fft/node.h"
+#include "platform/core/dft/node.h"
 
 using namespace ozr;
 using namespace ozr_core;
