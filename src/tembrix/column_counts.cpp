@@ -84,13 +84,9 @@ std::int64_t count_factor(const ordered_graph<Int>& ordered, std::int64_t cores,
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_COUNTS)
 
-#define OZR_EXPORT(b, Int, R)                                                                 \
-  extern "C" OZR_API int32_t ozr_pds_##b##pds_nnz_count_omp(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::in_core, count_columns<Int>);                              \
-  }                                                                                           \
-  extern "C" OZR_API int32_t ozr_cpds_##b##nnz_count_omp(pds_factor_record<Int>* record) {    \
-    return run_step(record, reach::distributed, count_columns<Int>);                          \
-  }
+#define OZR_EXPORT(b, Int, R)                                                       \
+  OZR_EXPORT_STEP(ozr_pds_##b##pds_nnz_count_omp, in_core, Int, count_columns<Int>) \
+  OZR_EXPORT_STEP(ozr_cpds_##b##nnz_count_omp, distributed, Int, count_columns<Int>)
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix

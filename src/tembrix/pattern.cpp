@@ -184,13 +184,10 @@ std::int32_t make_full_pattern(const record_ranks<Int>& ranks) {
   template std::int32_t make_full_pattern(const record_ranks<Int>&);
 OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
-#define OZR_EXPORT_STEPS(prefix, how, Int, R)                                                       \
-  extern "C" OZR_API int32_t prefix##create_pattern_for_metis_omp(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, make_graph<Int>, core::record_allocators<Int, R>::how);     \
-  }                                                                                                 \
-  extern "C" OZR_API int32_t prefix##create_full_ja_omp(pds_factor_record<Int>* record) {           \
-    return run_step(record, reach::how, make_full_pattern<Int>);                                    \
-  }
+#define OZR_EXPORT_STEPS(prefix, how, Int, R)                                      \
+  OZR_EXPORT_STEP(prefix##create_pattern_for_metis_omp, how, Int, make_graph<Int>, \
+                  core::record_allocators<Int, R>::how)                            \
+  OZR_EXPORT_STEP(prefix##create_full_ja_omp, how, Int, make_full_pattern<Int>)
 #define OZR_EXPORT(b, Int, R)                          \
   OZR_EXPORT_STEPS(ozr_pds_##b##pds_, in_core, Int, R) \
   OZR_EXPORT_STEPS(ozr_cpds_##b, distributed, Int, R)

@@ -64,4 +64,10 @@ std::int32_t run_step(pds_factor_record<Int>* record, reach how, const Step& ste
   return static_cast<std::int32_t>(ranks.agree(step(ranks, arguments...)));
 }
 
+// Exports a step under a name. Behind its reach and integer stand the step and what it takes, for this `record`.
+#define OZR_EXPORT_STEP(name, how, Int, ...)                        \
+  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) { \
+    return run_step(record, reach::how, __VA_ARGS__);               \
+  }
+
 }  // namespace ozr::tembrix

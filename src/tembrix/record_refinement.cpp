@@ -138,14 +138,10 @@ std::int64_t refine_record(const record_ranks<Int>& ranks) {
   return status == 0 || ranks.is_distributed ? status : step_status::no_memory;
 }
 
-#define OZR_EXPORT_STEP(name, how, Int, T)                          \
-  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, refine_record<T, Int>);     \
-  }
-#define OZR_EXPORT(b, field, Int, T)                                    \
-  template std::int64_t refine_record<T>(const record_ranks<Int>&);     \
-  OZR_EXPORT_STEP(ozr_pds_##b##pds_refinement_##field, in_core, Int, T) \
-  OZR_EXPORT_STEP(ozr_cpds_##b##refinement_##field, distributed, Int, T)
+#define OZR_EXPORT(b, field, Int, T)                                                        \
+  template std::int64_t refine_record<T>(const record_ranks<Int>&);                         \
+  OZR_EXPORT_STEP(ozr_pds_##b##pds_refinement_##field, in_core, Int, refine_record<T, Int>) \
+  OZR_EXPORT_STEP(ozr_cpds_##b##refinement_##field, distributed, Int, refine_record<T, Int>)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix

@@ -121,25 +121,19 @@ std::int64_t solve_record(const record_ranks<Int>& ranks) {
   return permute_out<T>(ranks);
 }
 
-#define OZR_EXPORT_DRIVERS(prefix, how, field, Int, T)                                             \
-  extern "C" OZR_API int32_t prefix##slv_omp_driver_##field(pds_factor_record<Int>* record) {      \
-    return run_step(record, reach::how, substitute<T, Int>, false);                                \
-  }                                                                                                \
-  extern "C" OZR_API int32_t prefix##slv_omp_driver_nrhs_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, substitute<T, Int>, true);                                 \
-  }
+#define OZR_EXPORT_DRIVERS(prefix, how, field, Int, T)                                 \
+  OZR_EXPORT_STEP(prefix##slv_omp_driver_##field, how, Int, substitute<T, Int>, false) \
+  OZR_EXPORT_STEP(prefix##slv_omp_driver_nrhs_##field, how, Int, substitute<T, Int>, true)
 #define OZR_EXPORT(b, field, Int, T)                               \
   template std::int64_t solve_record<T>(const record_ranks<Int>&); \
   OZR_EXPORT_DRIVERS(ozr_pds_##b##pds_, in_core, field, Int, T)    \
   OZR_EXPORT_DRIVERS(ozr_cpds_##b, distributed, field, Int, T)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 
-#define OZR_EXPORT_SOLVE(name, how, Int, R)                                                  \
-  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) {                          \
-    const bool is_complex = has_complex_values(record->matrix_type);                         \
-    return run_step(record, reach::how,                                                      \
-                    is_complex ? solve_record<std::complex<R>, Int> : solve_record<R, Int>); \
-  }
+#define OZR_EXPORT_SOLVE(name, how, Int, R) \
+  OZR_EXPORT_STEP(                          \
+      name, how, Int,                       \
+      has_complex_values(record->matrix_type) ? solve_record<std::complex<R>, Int> : solve_record<R, Int>)
 #define OZR_EXPORT_SOLVES(b, Int, R)                          \
   OZR_EXPORT_SOLVE(ozr_pds_##b##pds_solving, in_core, Int, R) \
   OZR_EXPORT_SOLVE(ozr_cpds_##b##solving, distributed, Int, R)

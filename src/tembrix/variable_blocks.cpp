@@ -151,13 +151,9 @@ std::int32_t switch_to_blocks(const record_ranks<Int>& ranks) {
 #define OZR_INSTANTIATE(w, Int) template std::int32_t switch_to_blocks(const record_ranks<Int>&);
 OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
-#define OZR_EXPORT(b, Int, R)                                                                   \
-  extern "C" OZR_API int32_t ozr_pds_##b##pds_create_vbsr_omp(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::in_core, switch_to_blocks<Int>);                             \
-  }                                                                                             \
-  extern "C" OZR_API int32_t ozr_cpds_##b##create_vbsr_omp(pds_factor_record<Int>* record) {    \
-    return run_step(record, reach::distributed, switch_to_blocks<Int>);                         \
-  }
+#define OZR_EXPORT(b, Int, R)                                                            \
+  OZR_EXPORT_STEP(ozr_pds_##b##pds_create_vbsr_omp, in_core, Int, switch_to_blocks<Int>) \
+  OZR_EXPORT_STEP(ozr_cpds_##b##create_vbsr_omp, distributed, Int, switch_to_blocks<Int>)
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix

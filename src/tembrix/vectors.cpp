@@ -96,13 +96,9 @@ void solve_with_inertia(const diagonal_system<R>& system, Int& error, Int& posit
 
 }  // namespace
 
-#define OZR_EXPORT_STEPS(prefix, how, field, Int, T)                                        \
-  extern "C" OZR_API int32_t prefix##fwd_perm_sol_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, permute_in<T, Int>);                                \
-  }                                                                                         \
-  extern "C" OZR_API int32_t prefix##bwd_perm_sol_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::how, permute_out<T, Int>);                               \
-  }
+#define OZR_EXPORT_STEPS(prefix, how, field, Int, T)                          \
+  OZR_EXPORT_STEP(prefix##fwd_perm_sol_##field, how, Int, permute_in<T, Int>) \
+  OZR_EXPORT_STEP(prefix##bwd_perm_sol_##field, how, Int, permute_out<T, Int>)
 #define OZR_EXPORT(b, field, Int, T)                              \
   template std::int32_t permute_in<T>(const record_ranks<Int>&);  \
   template std::int32_t permute_out<T>(const record_ranks<Int>&); \

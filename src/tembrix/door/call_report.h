@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/tembrix/factor_view.h"
+#include "src/tembrix/door/door_call.h"
 
 namespace ozr::tembrix::door {
 
@@ -46,5 +47,21 @@ class call_report {
   bool prints_;
   double start_, phase_start_;
 };
+
+// The phases of a call behind the analysis. A call without any needs no solver.
+template <class Solver, class Int>
+int run_phases(const phase_steps& runs, Solver* held, const door_call<Int>& call, call_report& report) {
+  int error = OZR_TEMBRIX_SUCCESS;
+  if (runs.factorise) {
+    error = held->factorise(call);
+    report.factorised(call.control[control::bad_pivots]);
+  }
+  if (runs.solve) {
+    error = held->solve(call, report.backward_error);
+    report.solved();
+  }
+  report.finished();
+  return error;
+}
 
 }  // namespace ozr::tembrix::door

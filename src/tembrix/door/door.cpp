@@ -173,22 +173,11 @@ int run(void* slots, const door_call<Int>& call) {
   if (runs.analyse) analyse(handle, call);
   solver<Int>* const held = owner_of<solver<Int>>(handle);
   if (runs.analyse && report) report.analysed(held->figures());
-
-  int error = OZR_TEMBRIX_SUCCESS;
   if (runs.factorise || runs.solve) {
     fail_unless(held != nullptr, OZR_TEMBRIX_WRONG_CALL);
     held->check(call);
   }
-  if (runs.factorise) {
-    error = held->factorise(call);
-    report.factorised(call.control[control::bad_pivots]);
-  }
-  if (runs.solve) {
-    error = held->solve(call, report.backward_error);
-    report.solved();
-  }
-  report.finished();
-  return error;
+  return run_phases(runs, held, call, report);
 }
 
 }  // namespace

@@ -10,9 +10,9 @@
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_factor.h"
 #include "src/tembrix_cluster/assembled/define_driver.h"
-#include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/assembled/replica.h"
 #include "src/tembrix_cluster/assembled/steps.h"
+#include "src/tembrix_cluster/distribution.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "common/tembrix/builds.h"
-#include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/assembled/steps.h"
+#include "src/tembrix_cluster/distribution.h"
 
 namespace ozr::tembrix::door {
 namespace {

@@ -16,9 +16,9 @@
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/refinement.h"
+#include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/door/assembled_road.h"
 #include "src/tembrix_cluster/door/record_road.h"
-#include "src/tembrix_cluster/assembled/steps.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -323,24 +323,13 @@ int run(void* slots, const door_call<Int>& call, const int32_t* communicator_han
   if (runs.analyse) analyse(callers, *handle, call);
   cluster_solver<Int>* const held = owner_of<cluster_solver<Int>>(*handle);
   if (runs.analyse && report) report.analysed(held->figures());
-
-  int error = OZR_TEMBRIX_SUCCESS;
   if (runs.factorise || runs.solve) {
     together(callers, [&] {
       require(held != nullptr);
       held->check(callers, call);
     });
   }
-  if (runs.factorise) {
-    error = held->factorise(call);
-    report.factorised(call.control[control::bad_pivots]);
-  }
-  if (runs.solve) {
-    error = held->solve(call, report.backward_error);
-    report.solved();
-  }
-  report.finished();
-  return error;
+  return run_phases(runs, held, call, report);
 }
 
 // The ranks' last agreement can fail on one of them as well.

@@ -231,11 +231,9 @@ std::int64_t factorise_record(const record_ranks<Int>& ranks) {
   return rank_factorisation<T, Int>(ranks).run();
 }
 
-#define OZR_EXPORT(b, field, Int, T)                                                                \
-  template std::int64_t factorise_record<T>(const record_ranks<Int>&);                              \
-  extern "C" OZR_API int32_t ozr_cpds_##b##fct_omp_driver_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::distributed, factorise_record<T, Int>);                          \
-  }
+#define OZR_EXPORT(b, field, Int, T)                                   \
+  template std::int64_t factorise_record<T>(const record_ranks<Int>&); \
+  OZR_EXPORT_STEP(ozr_cpds_##b##fct_omp_driver_##field, distributed, Int, factorise_record<T, Int>)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix

@@ -147,10 +147,8 @@ OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
 #define OZR_EXPORT_OWN(name, Int, step) \
   extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) { return step(*record); }
-#define OZR_EXPORT_AGREED(name, Int, R, step)                                                             \
-  extern "C" OZR_API int32_t name(pds_factor_record<Int>* record) {                                       \
-    return run_step(record, reach::distributed, step<Int>, core::record_allocators<Int, R>::distributed); \
-  }
+#define OZR_EXPORT_AGREED(name, Int, R, step) \
+  OZR_EXPORT_STEP(name, distributed, Int, step<Int>, core::record_allocators<Int, R>::distributed)
 #define OZR_EXPORT(b, Int, R)                                                 \
   OZR_EXPORT_OWN(ozr_cpds_##b##parent_omp, Int, find_tree)                    \
   OZR_EXPORT_AGREED(ozr_cpds_##b##symfct_omp, Int, R, lay_out_factor)         \

@@ -131,12 +131,10 @@ std::int64_t copy_values(const record_ranks<Int>& ranks, core::record_allocator<
   return 0;
 }
 
-#define OZR_EXPORT(b, field, Int, T)                                                                \
-  template std::int64_t copy_values<T>(const record_ranks<Int>&, core::record_allocator<Int>);      \
-  extern "C" OZR_API int32_t ozr_cpds_##b##copy_a2l_value_##field(pds_factor_record<Int>* record) { \
-    return run_step(record, reach::distributed, copy_values<T, Int>,                                \
-                    core::record_allocators<Int, real_of<T>>::distributed);                         \
-  }
+#define OZR_EXPORT(b, field, Int, T)                                                           \
+  template std::int64_t copy_values<T>(const record_ranks<Int>&, core::record_allocator<Int>); \
+  OZR_EXPORT_STEP(ozr_cpds_##b##copy_a2l_value_##field, distributed, Int, copy_values<T, Int>, \
+                  core::record_allocators<Int, real_of<T>>::distributed)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix
