@@ -54,18 +54,24 @@ class kept_blocks {
     return std::exchange(*best, {}).block;
   }
 
-  // Whether the block stays here. If not, the caller still owns it.
+  // Whether the block stays here. If not, the caller still owns it. The oldest ones make room: of some sizes nobody
+  // may want another block.
   bool keep(void* block, uint64_t size) {
     const ozr::os::unforked_section section(std::try_to_lock);
     const std::unique_lock lock(mutex_, std::try_to_lock);
-    if (!section || !lock || size > most_kept - total_) return false;
-    for (kept& slot : slots_)
-      if (!slot.block) {
-        slot = {block, size};
-        total_ += size;
-        return true;
-      }
-    return false;
+    if (!section || !lock || size > most_kept) return false;
+    const auto drop = [this](kept& slot) {
+      total_ -= slot.size;
+      free(std::exchange(slot, {}).block);
+    };
+    kept& place = slots_[oldest_];
+    drop(place);
+    oldest_ = (oldest_ + 1) % std::size(slots_);
+    for (uint64_t next = oldest_; size > most_kept - total_; next = (next + 1) % std::size(slots_))
+      drop(slots_[next]);
+    place = {block, size};
+    total_ += size;
+    return true;
   }
 
   void release() {
@@ -95,7 +101,8 @@ class kept_blocks {
     uint64_t size = 0;
   };
   std::mutex mutex_;
-  kept slots_[64];
+  kept slots_[64];  // a ring
+  uint64_t oldest_ = 0;
   uint64_t total_ = 0;
 };
 constinit kept_blocks large_blocks;
@@ -205,8 +212,7 @@ void* new_block(uint64_t size, uint64_t alignment) {
   } else if (size <= small_blocks::most_bytes && alignment <= small_blocks::step) {
     block = new_small_block(size);
   } else {
-    if (size >= returned_block && alignment <= default_alignment)
-      block = large_blocks.take(size, default_alignment);
+    if (size >= returned_block) block = large_blocks.take(size, alignment);
     if (!block && posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) block = nullptr;
   }
   if (counted && block) {

@@ -86,6 +86,23 @@ TEST(memory, a_large_block_is_kept_for_the_next_request_until_buffers_are_freed)
   }
 }
 
+#ifndef __SANITIZE_ADDRESS__
+TEST(memory, kept_blocks_of_sizes_that_nobody_wants_make_room) {
+  ozr_serv_free_buffers();
+  std::vector<void*> unwanted(100);
+  for (void*& block : unwanted) block = ozr_serv_malloc(int64_t{200} << 10, 64);
+  for (void* block : unwanted) ozr_serv_free(block);
+  constexpr int64_t size = int64_t{1} << 20;
+  ozr_serv_free(ozr_serv_malloc(size, 128));
+  int32_t blocks = 0;
+  const int64_t kept = ozr_serv_mem_stat(&blocks);
+  void* block = ozr_serv_malloc(size, 128);
+  EXPECT_GE(kept - ozr_serv_mem_stat(&blocks), size);
+  ozr_serv_free(block);
+  ozr_serv_free_buffers();
+}
+#endif
+
 TEST(memory, a_block_just_short_of_large_serves_no_request_that_it_is_not_aligned_for) {
   constexpr uint64_t large = uint64_t{4} << 20;
   ozr_serv_free_buffers();
