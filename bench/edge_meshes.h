@@ -60,13 +60,17 @@ bool measure_least_squares() {
         })
         ->Arg(1)
         ->Arg(8);
-    add("sparse_qr_all_steps/" + mesh.name, [=](benchmark::State& state) {
-      edge_mesh problem(mesh.edge, mesh.dimensions);
-      Solver solver(problem, static_cast<int>(state.range(0)));
-      for (auto _ : state) {
-        if (!solver.reorder() || !solver.factorize() || !solver.solve()) state.SkipWithError("a step failed");
-      }
-    })->Arg(8);
+    add("sparse_qr_all_steps/" + mesh.name,
+        [=](benchmark::State& state) {
+          edge_mesh problem(mesh.edge, mesh.dimensions);
+          Solver solver(problem, static_cast<int>(state.range(0)));
+          for (auto _ : state) {
+            if (!solver.reorder() || !solver.factorize() || !solver.solve())
+              state.SkipWithError("a step failed");
+          }
+        })
+        ->Arg(1)
+        ->Arg(8);
   }
   return true;
 }

@@ -101,8 +101,8 @@ class by_factors final : public way_out<T> {
  private:
   static constexpr work_time unavailable{std::numeric_limits<double>::infinity()};
   static constexpr double factorisations = 50;  // that the interval method makes for a few values
-  static constexpr work_time analysis_time(std::int64_t entries) {
-    return work_time(0.3 * static_cast<double>(entries));
+  static constexpr work_time analysis_time(std::int64_t rows) {
+    return work_time(3 * static_cast<double>(rows));
   }
 
   pencil<T> matrices() const { return {triangle_.view(), b_ ? std::optional(b_->view()) : std::nullopt}; }
@@ -124,7 +124,7 @@ class by_factors final : public way_out<T> {
     const std::int64_t elements = 2 * figures->factor_entries + 4 * asked_.wanted * op_.order;
     if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return unavailable;
     const auto multiplications = static_cast<std::int64_t>(figures->operations / 2);
-    return factorisations * (analysis_time(figures->entries) + product_time<T>(multiplications)) +
+    return factorisations * (analysis_time(op_.order) + product_time<T>(multiplications)) +
            3 * asked_.wanted * transfer_time<T>(8 * figures->factor_entries);
   }
 
