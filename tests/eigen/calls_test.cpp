@@ -122,16 +122,23 @@ TEST(EigenFailures, ValuesThatAreNotFiniteAndASingularB) {
 class call_short_of_memory {
  public:
   call_short_of_memory(const problem& posed, int method)
-      : posed_(posed),
-        how_{.wanted = 3, .method = method, .basis_size = 7, .filter_terms = 32},
-        held_(posed, how_) {
-    (*this)();  // its hints stay on the handle
+      : posed_(posed), how_{.wanted = 3, .method = method, .basis_size = 7, .filter_terms = 32} {
+    {
+      const ozr_core::allocation_watch counting;
+      const held_problem<> held(posed_, how_);
+      spared_ = counting.requests();
+    }
+    (*this)();
     EXPECT_EQ(failures_, 0);
   }
   ~call_short_of_memory() { EXPECT_GT(failures_, 10); }
 
+  // Requests that it makes for the handles.
+  std::int64_t spared() const { return spared_; }
+
   void operator()() const {
-    const answer got = held_.solve(how_);
+    const held_problem<> held(posed_, how_);
+    const answer got = held.solve(how_);
     if (got.status == 0) return expect_solution(posed_, how_, got);
     ++failures_;
     const bool is_other_status = (got.status == OZR_SPARSE_FAILED && (posed_.b || how_.method == interval)) ||
@@ -142,14 +149,17 @@ class call_short_of_memory {
  private:
   problem posed_;
   options how_;
-  held_problem<> held_;
+  std::int64_t spared_ = 0;
   mutable std::int64_t failures_ = 0;
 };
 
 TEST(EigenFailures, EachAllocationFailsOnce) {
   for (const problem& posed : three_problems(8)) {
-    for_each_refused_allocation(call_short_of_memory(posed, krylov));
-    if (!posed.b) for_each_refused_allocation(call_short_of_memory(posed, interval));
+    for (const int method : {krylov, interval}) {
+      if (posed.b && method == interval) continue;
+      const call_short_of_memory call(posed, method);
+      for_each_refused_allocation(call, call.spared());
+    }
   }
 }
 
@@ -162,7 +172,7 @@ TEST(EigenFailures, AllocationsAllAlongASliceFail) {
     call();
     return counting.requests();
   }();
-  for (std::int64_t n = 1; n <= requests; n += requests / 150 + 1) {
+  for (std::int64_t n = call.spared() + 1; n <= requests; n += requests / 150 + 1) {
     const ozr_core::allocation_watch watch(n);
     call();
     ASSERT_EQ(watch.live_blocks(), 0) << "request " << n;
