@@ -2,7 +2,8 @@
  *
  * p is the letter of the element type T: s, d, c or z; R is the real type of the same precision. Options are
  * letters in either case: side "L" or "R", uplo "U" or "L", trans "N", "T" or "C", diag "N" or "U". With any other
- * letter a routine prints a warning that names it and the argument, and does nothing. */
+ * letter, or a size or leading dimension that is too small, a routine prints a warning that names it and the
+ * argument, and does nothing. */
 #ifndef OZR_BLAS_H
 #define OZR_BLAS_H
 
@@ -187,11 +188,14 @@ OZR_DECLARE_PRODUCT(dzgemm, ozr_complex16, double)
 #undef OZR_DECLARE_DIRECT_PRODUCTS
 #undef OZR_DECLARE_PRODUCT
 
-#define OZR_DECLARE_DIRECT_AXPY(p, T)                                                                       \
+#define OZR_DECLARE_DIRECT_UPDATES(p, T)                                                                    \
   OZR_API void ozr_blas_##p##axpy_direct(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, \
-                                         T* y, const int64_t* incy);
-OZR_FOR_ALL_TYPES(OZR_DECLARE_DIRECT_AXPY)
-#undef OZR_DECLARE_DIRECT_AXPY
+                                         T* y, const int64_t* incy);                                        \
+  OZR_API void ozr_blas_##p##syrk_direct(const char* uplo, const char* trans, const int64_t* n,             \
+                                         const int64_t* k, const T* alpha, const T* a, const int64_t* lda,  \
+                                         const T* beta, T* c, const int64_t* ldc);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_DIRECT_UPDATES)
+#undef OZR_DECLARE_DIRECT_UPDATES
 #define OZR_DECLARE_DIRECT_DOT(p, T)                                                                \
   OZR_API T ozr_blas_##p##dot_direct(const int64_t* n, const T* x, const int64_t* incx, const T* y, \
                                      const int64_t* incy);

@@ -5,7 +5,7 @@
 // The operations of a group share options, sizes and scalars. A strided batch is a single group whose
 // operands lie at equal distances.
 
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/level1.h"
@@ -67,6 +67,14 @@ class groups {
     }
   }
 
+  // Whether holds(group) is true for one that has operations.
+  template <class Holds>
+  bool any_group(const Holds& holds) const {
+    for (std::int64_t group = 0; group < count; ++group)
+      if (sizes[group] > 0 && holds(group)) return true;
+    return false;
+  }
+
   // Calls body(group, operation).
   template <class Body>
   void for_each(const Body& body) const {
@@ -107,6 +115,15 @@ struct products {
   operands<T> c;
   int_view ldc;
   groups all;
+  const char* routine;
+  core::product_places places = {};
+
+  bool are_refused() const {
+    return all.any_group([&](std::int64_t g) {
+      return core::refuses_product(routine, transa[g], transb[g], m[g], n[g], k[g], lda[g], ldb[g], ldc[g],
+                                   places);
+    });
+  }
 
   bool are_matrix_vector() const {
     for (std::int64_t g = 0; g < all.count; ++g) {
@@ -130,6 +147,7 @@ struct products {
 
 template <class T>
 void gemm_batch(const products<T>& batch) {
+  if (batch.are_refused()) return;
   if (!batch.are_matrix_vector()) {
     return batch.for_each(
         [](transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, auto... rest) {
@@ -151,13 +169,18 @@ void gemm_batch(const products<T>& batch) {
 
 template <class T>
 void gemm3m_batch(const products<T>& batch) {
+  if (batch.are_refused()) return;
   batch.for_each([](auto... arguments) { core::gemm3m(arguments...); });
 }
 
 template <class T>
 void trsm_batch(const char* where, const char* uplo, const char* trans, const char* diag, int_view m,
                 int_view n, const T* alpha, operands<const T> a, int_view lda, operands<T> b, int_view ldb,
-                groups all) {
+                groups all, const char* routine, std::int64_t position_of_ldb) {
+  const bool refused = all.any_group([&](std::int64_t g) {
+    return core::refuses_triangular(routine, where[g], m[g], n[g], lda[g], ldb[g], position_of_ldb);
+  });
+  if (refused) return;
   const bool threaded = all.hold_one_operation();
   all.for_each([&](std::int64_t g, std::int64_t i) {
     const auto solve = [&](auto routine) {
@@ -200,7 +223,8 @@ using ozr::blas::groups;
                            beta,                                                                           \
                            c,                                                                              \
                            {ldc, narrow},                                                                  \
-                           all});                                                                          \
+                           all,                                                                            \
+                           #p #routine});                                                                  \
   }
 
 #define OZR_EXPORT_BATCHES(p, T)                                                                             \
@@ -238,7 +262,9 @@ using ozr::blas::groups;
                               beta,                                                                          \
                               {c, *stridec},                                                                 \
                               ldc,                                                                           \
-                              all});                                                                         \
+                              all,                                                                           \
+                              #p "gemm_batch_strided",                                                       \
+                              {3, 8, 11, 15}});                                                              \
   }                                                                                                          \
   void ozr_blas_##p##trsm_batch(const char* side, const char* uplo, const char* transa, const char* diag,    \
                                 const void* m, const void* n, const T* alpha, const T* const* a,             \
@@ -249,7 +275,7 @@ using ozr::blas::groups;
                            option{transa, transpositions}, option{diag, diagonals}))                         \
       return;                                                                                                \
     ozr::blas::trsm_batch<T>(side, uplo, transa, diag, {m, narrow}, {n, narrow}, alpha, a, {lda, narrow}, b, \
-                             {ldb, narrow}, all);                                                            \
+                             {ldb, narrow}, all, #p "trsm_batch", 11);                                       \
   }                                                                                                          \
   void ozr_blas_##p##trsm_batch_strided(                                                                     \
       const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m,            \
@@ -260,7 +286,7 @@ using ozr::blas::groups;
                            option{transa, transpositions}, option{diag, diagonals}))                         \
       return;                                                                                                \
     ozr::blas::trsm_batch<T>(side, uplo, transa, diag, m, n, alpha, {a, *stridea}, lda, {b, *strideb}, ldb,  \
-                             all);                                                                           \
+                             all, #p "trsm_batch_strided", 12);                                              \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_BATCHES)
 

@@ -6,7 +6,7 @@
 // Without memory for these the grid does the work.
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -127,7 +127,9 @@ using namespace ozr::core;
       return ozr::core::core_ozr_blas_x##p##gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c,   \
                                                  ldc);                                                      \
     }                                                                                                       \
-    if (refuses(#p "gemm", option{transa, transpositions}, option{transb, transpositions})) return;         \
+    if (refuses(#p "gemm", option{transa, transpositions}, option{transb, transpositions}) ||               \
+        refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))                         \
+      return;                                                                                               \
     ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,      \
                        *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
   }                                                                                                         \

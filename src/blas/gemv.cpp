@@ -3,7 +3,7 @@
 // in the end.
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -71,7 +71,10 @@ using namespace ozr::core;
     if (!ozr::is_worth_threads(ozr::transfer_time<T>(*m * *n))) {                                            \
       return ozr::core::core_ozr_blas_x##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);        \
     }                                                                                                        \
-    if (refuses(#p "gemv", option{trans, transpositions})) return;                                           \
+    if (refuses(#p "gemv", option{trans, transpositions}) ||                                                 \
+        refuses_extents(#p "gemv", size_at(2, *m), size_at(3, *n), leading_at(6, *lda, *m),                  \
+                        increment_at(8, *incx), increment_at(11, *incy)))                                    \
+      return;                                                                                                \
     ozr::blas::gemv<T>(ozr::parse_transpose<T>(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy); \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMV)

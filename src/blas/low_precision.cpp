@@ -6,9 +6,9 @@
 
 #include "src/blas/low_precision.h"
 
+#include "common/core/extents.h"
 #include "common/core/gemm_kernels.h"
 #include "common/core/low_precision.h"
-#include "common/core/option_letters.h"
 #include "common/core/services.h"
 #include "common/workspace.h"
 #include "src/blas/drivers.h"
@@ -96,7 +96,9 @@ void ozr_blas_gemm_bf16bf16f32(const char* transa, const char* transb, const int
                                const int64_t* k, const float* alpha, const ozr_bf16* a, const int64_t* lda,
                                const ozr_bf16* b, const int64_t* ldb, const float* beta, float* c,
                                const int64_t* ldc) {
-  if (refuses("gemm_bf16bf16f32", option{transa, transpositions}, option{transb, transpositions})) return;
+  if (refuses("gemm_bf16bf16f32", option{transa, transpositions}, option{transb, transpositions}) ||
+      refuses_product("gemm_bf16bf16f32", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))
+    return;
   ozr::blas::gemm(ozr::parse_transpose<float>(*transa), ozr::parse_transpose<float>(*transb), *m, *n, *k,
                   *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
 }
@@ -110,7 +112,8 @@ void ozr_blas_gemm_bf16bf16f32(const char* transa, const char* transb, const int
                             const int64_t* lda, const A* ao, const B* b, const int64_t* ldb, const A* bo,   \
                             const float* beta, int32_t* c, const int64_t* ldc, const int32_t* co) {         \
     if (refuses("gemm_" #name, option{transa, transpositions}, option{transb, transpositions},              \
-                option{offsetc, letters("FRC")}))                                                           \
+                option{offsetc, letters("FRC")}) ||                                                         \
+        refuses_product("gemm_" #name, *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc, {4, 9, 12, 16}))     \
       return;                                                                                               \
     ozr::blas::gemm(ozr::parse_transpose<float>(*transa), ozr::parse_transpose<float>(*transb), *m, *n, *k, \
                     *alpha, a, *lda, *ao, b, *ldb, *bo, *beta, c, *ldc,                                     \

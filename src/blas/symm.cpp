@@ -4,7 +4,7 @@
 // diagonal and the blocks beside it, which are read from the stored triangle as they are or mirrored.
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
@@ -72,7 +72,11 @@ using namespace ozr::core;
   void ozr_blas_##p##routine(const char* side, const char* uplo, const int64_t* m, const int64_t* n,         \
                              const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                              const T* beta, T* c, const int64_t* ldc) {                                      \
-    if (refuses(#p #routine, option{side, sides}, option{uplo, triangles})) return;                          \
+    if (refuses(#p #routine, option{side, sides}, option{uplo, triangles}) ||                                \
+        refuses_extents(#p #routine, size_at(3, *m), size_at(4, *n),                                         \
+                        leading_at(7, *lda, ozr::is_letter(*side, 'L') ? *m : *n), leading_at(9, *ldb, *m),  \
+                        leading_at(12, *ldc, *m)))                                                           \
+      return;                                                                                                \
     ozr::blas::routine<T>(ozr::parse_side(*side), ozr::parse_triangle(*uplo), *m, *n, *alpha, a, *lda, b,    \
                           *ldb, *beta, c, *ldc);                                                             \
   }

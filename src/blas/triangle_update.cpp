@@ -4,7 +4,7 @@
 // instead (split_k.h).
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
@@ -162,7 +162,9 @@ using namespace ozr::core;
                            const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,     \
                            const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
     if (refuses(#p "gemmt", option{uplo, triangles}, option{transa, transpositions},                         \
-                option{transb, transpositions}))                                                             \
+                option{transb, transpositions}) ||                                                           \
+        refuses_extents(#p "gemmt", size_at(4, *n), size_at(5, *k), leading_at(8, *lda, *transa, *n, *k),    \
+                        leading_at(10, *ldb, *transb, *k, *n), leading_at(13, *ldc, *n)))                    \
       return;                                                                                                \
     ozr::blas::gemmt<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*transa),                        \
                         ozr::parse_transpose<T>(*transb), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \
@@ -174,7 +176,9 @@ OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMMT)
   void ozr_blas_##p##routine(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,     \
                              const S* alpha, const T* a, const int64_t* lda, const S* beta, T* c,         \
                              const int64_t* ldc) {                                                        \
-    if (refuses(#p #routine, option{uplo, triangles}, option{trans, known})) return;                      \
+    if (refuses(#p #routine, option{uplo, triangles}, option{trans, known}) ||                            \
+        refuses_update(#p #routine, *trans, *n, *k, *lda, *ldc))                                          \
+      return;                                                                                             \
     ozr::blas::routine<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*trans), *n, *k, *alpha, a, \
                           *lda, *beta, c, *ldc);                                                          \
   }
@@ -183,7 +187,10 @@ OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMMT)
   void ozr_blas_##p##routine(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,        \
                              const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                              const S* beta, T* c, const int64_t* ldc) {                                      \
-    if (refuses(#p #routine, option{uplo, triangles}, option{trans, known})) return;                         \
+    if (refuses(#p #routine, option{uplo, triangles}, option{trans, known}) ||                               \
+        refuses_extents(#p #routine, size_at(3, *n), size_at(4, *k), leading_at(7, *lda, *trans, *n, *k),    \
+                        leading_at(9, *ldb, *trans, *n, *k), leading_at(12, *ldc, *n)))                      \
+      return;                                                                                                \
     ozr::blas::routine<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*trans), *n, *k, *alpha, a,    \
                           *lda, b, *ldb, *beta, c, *ldc);                                                    \
   }

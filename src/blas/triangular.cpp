@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
 #include "src/blas/pieces.h"
@@ -151,7 +151,8 @@ using namespace ozr::core;
                              const int64_t* m, const int64_t* n, const T* alpha, const T* a,               \
                              const int64_t* lda, T* b, const int64_t* ldb) {                               \
     if (refuses(#p #routine, option{side, sides}, option{uplo, triangles}, option{transa, transpositions}, \
-                option{diag, diagonals}))                                                                  \
+                option{diag, diagonals}) ||                                                                \
+        refuses_triangular(#p #routine, *side, *m, *n, *lda, *ldb))                                        \
       return;                                                                                              \
     ozr::blas::routine<T>(ozr::parse_side(*side), ozr::parse_triangle(*uplo),                              \
                           ozr::parse_transpose<T>(*transa), ozr::parse_diagonal(*diag), *m, *n, *alpha, a, \

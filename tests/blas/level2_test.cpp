@@ -4,7 +4,6 @@
 template <class T>
 struct level2;
 #define OZR_LEVEL2(p, T, ger, sy)                                               \
-  extern "C" decltype(ozr_blas_##p##syrk) ozr_blas_##p##syrk_direct;            \
   template <>                                                                   \
   struct level2<T> {                                                            \
     static constexpr auto outer = ozr_blas_##p##ger;                            \

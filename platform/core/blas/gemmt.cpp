@@ -8,7 +8,7 @@
 #include <type_traits>
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 
 namespace ozr_core {
 namespace {
@@ -108,7 +108,9 @@ constexpr int64_t largest_order_of_syrk = std::is_same_v<T, float> ? 256
   void ozr_blas_x##p##syrk(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
                            const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,     \
                            const int64_t* ldc) {                                                    \
-    if (refuses(#p "syrk", option{uplo, triangles}, option{trans, transpositions})) return;         \
+    if (refuses(#p "syrk", option{uplo, triangles}, option{trans, transpositions}) ||               \
+        refuses_update(#p "syrk", *trans, *n, *k, *lda, *ldc))                                      \
+      return;                                                                                       \
     if (*n > largest_order_of_syrk<T>)                                                              \
       return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);                    \
     const char* const other = (*trans & ~0x20) == 'N' ? "T" : "N";                                  \
