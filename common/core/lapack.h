@@ -10,9 +10,7 @@
 
 extern "C" std::int64_t core_ozr_lapack_ilaenv_dt(std::int64_t type, std::int64_t query, std::int64_t what,
                                                   std::int64_t m, std::int64_t n);
-extern "C" std::int64_t core_ozr_lapack_ilaenv(const std::int64_t*, const char*, const char*,
-                                               const std::int64_t*, const std::int64_t*, const std::int64_t*,
-                                               const std::int64_t*);
+extern "C" decltype(ozr_lapack_ilaenv) core_ozr_lapack_ilaenv;
 
 namespace ozr::core {
 

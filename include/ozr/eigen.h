@@ -23,7 +23,7 @@
 
 OZR_BEGIN_DECLARATIONS
 
-/* Positions in the parameters. 0 chooses the default everywhere but in the tolerance, which has none. */
+/* Positions in the parameters. 0 chooses the default everywhere but in the tolerance, which must be set. */
 enum ozr_eigen_parameter {
   /* t. Krylov-Schur ends at residuals below 10^(1 - t), the interval method at 10^-t or at rounding level. */
   OZR_EIGEN_TOLERANCE = 1,

@@ -373,6 +373,11 @@ OZR_FOR_COMPLEX_TYPES(OZR_DECLARE_HERMITIAN)
 OZR_FOR_ALL_TYPES(OZR_DECLARE_WITHOUT_PIVOTS)
 #undef OZR_DECLARE_WITHOUT_PIVOTS
 
+/* Advice on the blocks of a routine, which is named in capitals, for up to four sizes, where -1 stands for none.
+   Query 1: the best size of a block; 2: the least that is worth it; 3: the size up to which to do without. */
+OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, const char* options,
+                                  const int64_t* n1, const int64_t* n2, const int64_t* n3, const int64_t* n4);
+
 OZR_END_DECLARATIONS
 
 #endif

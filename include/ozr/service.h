@@ -1,4 +1,5 @@
-/* Services of the library: how many threads a call may use, and on what machine it runs. */
+/* Services for the whole library: how many threads a call may use, who is told of errors and progress, sums in one
+ * order, kept memory, the machine and the version. */
 #ifndef OZR_SERVICE_H
 #define OZR_SERVICE_H
 
@@ -23,6 +24,28 @@ OZR_API int ozr_serv_domain_get_max_threads(int domain);
  * callers. */
 OZR_API int ozr_serv_omp_in_parallel(void);
 
+/* Is told of an invalid argument: the routine's name, which has `length` characters and no closing 0, and the
+ * argument's position. Without a handler a message goes to standard error. Null takes a handler out again; the
+ * answer is the one that was there. */
+typedef void (*ozr_xerbla_handler)(const char* routine, const int64_t* position, int64_t length);
+OZR_API ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler);
+
+/* Is told how far a factorisation of the direct solver has come, on the thread that reports it, and stops it
+ * with an answer other than 0. `stage` has `length` characters. Null takes a handler out again. */
+typedef int32_t (*ozr_progress_handler)(const int32_t* thread, const int32_t* per_cent, const char* stage,
+                                        int64_t length);
+OZR_API ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handler handler);
+
+/* Sums in one order: after mode 0x10001 the products of BLAS give the same bits on any number of threads, until
+ * mode 1. 0x10002 and 2 do the same. set answers 0, or -1 for any other mode, which changes nothing. get(-1)
+ * answers the mode, get(1) the mode without the bit 0x10000; get_auto_branch numbers this processor's kernels. */
+OZR_API int32_t ozr_serv_cbwr_set(int32_t mode);
+OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
+OZR_API int32_t ozr_serv_cbwr_get_auto_branch(void);
+
+/* Gives memory back to the system that the library keeps for its next calls. */
+OZR_API void ozr_serv_free_buffers(void);
+
 /* Nodes of memory, cores of each, whether cores run several threads, and the processors that the system
  * offers. */
 OZR_API int ozr_serv_get_ncpus(void);
@@ -44,6 +67,8 @@ typedef struct ozr_version {
   const char* platform;
 } ozr_version;
 OZR_API void ozr_serv_get_version(ozr_version* version);
+/* The same as one line of at most room - 1 characters and a closing 0. */
+OZR_API void ozr_serv_get_version_string(char* text, int32_t room);
 
 OZR_END_DECLARATIONS
 

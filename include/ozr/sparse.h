@@ -141,8 +141,8 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
 #undef OZR_DECLARE_ORDER
 
 #define OZR_DECLARE_CONVERSIONS(p, T, w, I)                                                                  \
-  /* The CSR arrays of the matrix or its transpose. With is_view 1 they belong to the handle and live until  \
-     its arrays are replaced; with 0 they are the caller's, who frees them with ozr_serv_free. Null values:  \
+  /* The CSR arrays of the matrix or its transpose. The call sets is_view: with 1 they belong to the handle  \
+     and live until its arrays are replaced; with 0 the caller frees them with ozr_serv_free. Null values:   \
      a pattern. */                                                                                           \
   OZR_API int ozr_sparse_##p##_export_csr_data_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,         \
                                                    I* rows, I* columns, I** row_start, I** col_index,        \

@@ -1,12 +1,13 @@
 // Scaled copies of matrices, transposed or not, to another place or in place.
 //
-// Letters and sizes go by value. The ordering is "R" for row-major, else column-major; the operation is "N",
-// "T" for the transpose, "C" for the conjugate transpose and "R" for the conjugate. Their case is ignored.
+// Letters and sizes go by value. The ordering is "R" for row-major or "C" for column-major; the operation is "N",
+// "T" for the transpose, "C" for the conjugate transpose or "R" for the conjugate. Others are reported.
 #include <algorithm>
 #include <complex>
 #include <cstdint>
 #include <type_traits>
 
+#include "common/core/option_letters.h"
 #include "ozr/trans.h"
 #include "platform/core/services.h"
 
@@ -19,6 +20,12 @@ struct strided {
   int64_t row_step, column_step;
   strided transposed() const { return {data, column_step, row_step}; }
 };
+
+bool refuses(const char* routine, const char& ordering, const char& operation) {
+  using ozr::core::letters, ozr::core::option;
+  constexpr letters orderings("RC"), operations("NTCR");
+  return ozr::core::refuses(routine, option{&ordering, orderings}, option{&operation, operations});
+}
 
 char capital(char letter) { return letter & ~0x20; }
 
@@ -64,16 +71,19 @@ void copy_in_place(char ordering, char operation, int64_t rows, int64_t columns,
 #define OZR_MATRIX_COPIES(p, T)                                                                          \
   OZR_API void ozr_trans_ozr_##p##omatcopy(char ordering, char operation, int64_t rows, int64_t columns, \
                                            T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {        \
+    if (refuses(#p "omatcopy", ordering, operation)) return;                                             \
     copy<T>(ordering, operation, rows, columns, alpha, {a, 1, lda}, {b, 1, ldb});                        \
   }                                                                                                      \
   OZR_API void ozr_trans_ozr_##p##imatcopy(char ordering, char operation, int64_t rows, int64_t columns, \
                                            T alpha, T* a, int64_t lda, int64_t ldb) {                    \
+    if (refuses(#p "imatcopy", ordering, operation)) return;                                             \
     copy_in_place<T>(ordering, operation, rows, columns, alpha, a, lda, ldb);                            \
   }                                                                                                      \
   /* With a distance between neighbours in a column, or in a row of a row-major matrix. */               \
   OZR_API void ozr_trans_ozr_##p##omatcopy2_seq(char ordering, char operation, int64_t rows,             \
                                                 int64_t columns, T alpha, const T* a, int64_t lda,       \
                                                 int64_t stridea, T* b, int64_t ldb, int64_t strideb) {   \
+    if (refuses(#p "omatcopy2", ordering, operation)) return;                                            \
     copy<T>(ordering, operation, rows, columns, alpha, {a, stridea, lda}, {b, strideb, ldb});            \
   }
 

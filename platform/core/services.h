@@ -6,7 +6,6 @@
 #include <cstdint>
 
 #include "ozr/service.h"
-#include "ozr/settings.h"
 
 extern "C" {
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "ozr/trans.h"
 #include "platform/core/services.h"
 #include "tests/blas/entries.h"
 
@@ -107,7 +108,7 @@ TEST(OptionLetters, UnknownOnesAreReportedAndChangeNothing) {
   ozr_serv_set_xerbla_interface(previous);
 }
 
-// Routines of the compact format have codes in the place of letters.
+// Routines of the compact format have codes in the place of letters, and copies of matrices take these by value.
 TEST(OptionLetters, SoAreUnknownCodes) {
   const ozr_xerbla_handler previous = ozr_serv_set_xerbla_interface(report);
   const double a = 3;
@@ -126,6 +127,12 @@ TEST(OptionLetters, SoAreUnknownCodes) {
     EXPECT_EQ(reports, expected);
     EXPECT_EQ(b, 6);
   }
+  double b = 6;
+  reports.clear();
+  ozr_trans_ozr_domatcopy('X', 'N', 1, 1, 1, &a, 1, &b, 1);
+  ozr_trans_ozr_dimatcopy('C', 'X', 1, 1, 2, &b, 1, 1);
+  EXPECT_EQ(reports, (decltype(reports){{"DOMATCOPY", 1}, {"DIMATCOPY", 2}}));
+  EXPECT_EQ(b, 6);
   ozr_serv_set_xerbla_interface(previous);
 }
 

@@ -1,4 +1,6 @@
 // LAPACK under the core's names.
+#include "ozr/lapack.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -7,29 +9,15 @@
 #include <random>
 #include <vector>
 
-#include "ozr/types.h"
+#include "ozr/blas_core.h"
+#include "ozr/lapack_core.h"
 #include "platform/core/services.h"
 #include "platform/core/test_hooks.h"
 
 extern "C" {
-void ozr_lapack_xdgetrf(const int64_t*, const int64_t*, double*, const int64_t*, int64_t*, int64_t*);
-void ozr_lapack_lp64_dgetrf(const int32_t*, const int32_t*, double*, const int32_t*, int32_t*, int32_t*);
-void ozr_lapack_lp64_dgetrs(const char*, const int32_t*, const int32_t*, const double*, const int32_t*,
-                            const int32_t*, double*, const int32_t*, int32_t*);
-double ozr_lapack_ps_xdlange(const char*, const int64_t*, const int64_t*, const double*, const int64_t*,
-                             double*);
-void ozr_lapack_dlaswp(const int64_t*, double*, const int64_t*, const int64_t*, const int64_t*,
-                       const int64_t*, const int64_t*);
-void ozr_lapack_lp64_dlaswp(const int32_t*, double*, const int32_t*, const int32_t*, const int32_t*,
-                            const int32_t*, const int32_t*);
-void ozr_lapack_zladiv(ozr_complex16*, const ozr_complex16*, const ozr_complex16*);
-void ozr_lapack_dsyevd(const char*, const char*, const int64_t*, double*, const int64_t*, double*, double*,
-                       const int64_t*, int64_t*, const int64_t*, int64_t*);
-void ozr_blas_lp64_xdgemm(const char*, const char*, const int32_t*, const int32_t*, const int32_t*,
-                          const double*, const double*, const int32_t*, const double*, const int32_t*,
-                          const double*, double*, const int32_t*);
-int64_t ozr_lapack_ilaenv(const int64_t*, const char*, const char*, const int64_t*, const int64_t*,
-                          const int64_t*, const int64_t*);
+decltype(ozr_lapack_dgetrf) ozr_lapack_xdgetrf;
+decltype(ozr_lapack_dlange) ozr_lapack_ps_xdlange;
+decltype(ozr_blas_lp64_dgemm) ozr_blas_lp64_xdgemm;
 }
 
 namespace {
@@ -138,6 +126,21 @@ TEST(lapack, an_invalid_argument_is_reported_once_by_name_and_position) {
             "DGETRF: argument 4 has an invalid value\n"
             "DGETRS: argument 8 has an invalid value\n"
             "DGEMM: argument 2 has an invalid value\n");
+}
+
+TEST(lapack, conversions_of_triangles_tell_what_does_not_fit) {
+  const int64_t one = 1;
+  for (const double value : {1.0, 1e300}) {
+    const double element = value;
+    const ozr_complex16 complex_element = value;
+    float narrow;
+    ozr_complex8 narrow_complex;
+    int64_t info = 7, complex_info = 7;
+    ozr_lapack_dlat2s("U", &one, &element, &one, &narrow, &one, &info);
+    ozr_lapack_zlat2c("U", &one, &complex_element, &one, &narrow_complex, &one, &complex_info);
+    EXPECT_EQ(info, value > 1);
+    EXPECT_EQ(complex_info, value > 1);
+  }
 }
 
 TEST(lapack, tuning_answers_come_from_a_test_first_and_from_lapack_last) {

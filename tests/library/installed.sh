@@ -32,13 +32,19 @@ for language in "c -std=c11" "c++ -std=c++17"; do
 done
 dense=$PWD/tests/library/dense.c
 
-awk '/^```$/ && inside { exit } inside { print } /^```c$/ { inside = 1 }' README.md >"$folder/solve.c"
-awk '/^#include <mpi.h>$/ { inside = 1 } /^```$/ { inside = 0 } inside' README.md >"$folder/spread.c"
+# The programs are numbered in their order: a dense system, a sparse one, and that on several processes.
+awk -v folder="$folder" '
+  /^```$/ { file = "" }
+  file { print >file }
+  /^```c$/ { file = folder "/" ++count ".c" }' README.md
 cd "$folder"
 own_path=-Wl,-rpath,$(pkg-config --variable=libdir ozr_threads)
-"$@" solve.c $(pkg-config --cflags --libs ozr_threads) "$own_path" -o solve
-printed=$(env -u LD_LIBRARY_PATH LD_DEBUG=libs LD_DEBUG_OUTPUT=searched ./solve)
-[ "$printed" = "1 2" ] || fail "The program printed '$printed'."
+for program in 1 2; do
+  "$@" $program.c $(pkg-config --cflags --libs ozr_threads) "$own_path" -o $program
+  env -u LD_LIBRARY_PATH LD_DEBUG=libs LD_DEBUG_OUTPUT=searched ./$program >>printed
+done
+printed=$(xargs <printed)
+[ "$printed" = "1 2 1 2 3" ] || fail "The programs printed '$printed'."
 grep -q "calling init: $prefix/.*libozr_core" searched.* || fail "The installed core wasn't loaded."
 if grep -F "$build" searched.* || readelf -d "$prefix"/lib/*.so | grep -F "$build"; then
   fail "The installed copy looks into the build folder."
@@ -63,6 +69,6 @@ if readelf -d "$prefix"/lib/*.so* | grep -i 'NEEDED.*mpi'; then
   fail "The installed copy needs a message-passing library."
 fi
 [ $# -eq 0 ] || exit 0  # MPICH isn't built for sanitizers
-"$compiler" spread.c $(pkg-config --cflags --libs ozr_threads) "$own_path" $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
+"$compiler" 3.c $(pkg-config --cflags --libs ozr_threads) "$own_path" $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
 printed=$(mpiexec.mpich -n 3 ./spread | sort | xargs)
 [ "$printed" = "x1 = 1 x2 = 2 x3 = 3" ] || fail "The ranks printed '$printed'."
