@@ -10,13 +10,15 @@ namespace ozr {
 // need this processor.
 class backoff {
  public:
-  void pause() {
+  // Answers whether others have run.
+  bool pause() {
     if (looks_ < patience) {
       ++looks_;
       _mm_pause();
-    } else {
-      sched_yield();
+      return false;
     }
+    sched_yield();
+    return true;
   }
 
  private:

@@ -146,8 +146,8 @@ void run_sweep(const schedule_use<I>& use, const group_update<T, I>& update) {
   const sweep_watch watch(update);
   std::atomic<bool> all_leave{false};
   const auto wait_for = [&](std::int64_t group) {
-    for (backoff wait; !is_done(group) && !all_leave.load(std::memory_order_relaxed); wait.pause())
-      if (watch.is_over()) all_leave.store(true, std::memory_order_relaxed);
+    for (backoff wait; !is_done(group) && !all_leave.load(std::memory_order_relaxed);)
+      if (wait.pause() && watch.is_over()) all_leave.store(true, std::memory_order_relaxed);
   };
   const auto run_task = [&](std::int64_t number) {
     const I task = schedule.task_list[down ? number : schedule.task_count - 1 - number];
