@@ -212,6 +212,9 @@ class history {
     for (const dense<T>& moment : moments_) {
       const held_matrix<T, I> fresh(moment, form_);
       const answer expected = ask(fresh);
+      // Some calls with dense matrices are refused unless an analysis has prepared them.
+      if ((kind == 10 || kind == 11) && expected.status == OZR_SPARSE_UNSUPPORTED && given.status == 0)
+        return;
       if (given.status == expected.status &&
           (given.status != 0 ||
            close(given.numbers, expected.numbers, tolerance<T>(n, 64 * magnitude(expected.numbers))))) {
