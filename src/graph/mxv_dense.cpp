@@ -133,7 +133,8 @@ status multiply(const dense_kernels& kernels, const vector_product& product, boo
   word* const y = fresh ? fresh.data() : w.values.as<word>();
   if (by_rows) {
     const std::int64_t* const bounds = rows.balance.bounds.get();
-    const std::int64_t parts = thread_budget() == 1 ? 1 : rows.balance.parts;
+    const bool is_small = a.of.entries < least_shared_entries / 2;
+    const std::int64_t parts = is_small || thread_budget() == 1 ? 1 : rows.balance.parts;
     parallel_run(parts, [&](std::int64_t part) {
       const range own = parts == 1 ? range{0, row_count} : range{bounds[part], bounds[part + 1]};
       arrays.multiply(table, own.begin, own.end, y + own.begin, x.values.data());

@@ -85,14 +85,14 @@ int multiply(ozr_graph_vector* w, const semiring& over, ozr_graph_matrix* a, ozr
   return ozr_graph_mxv_internal(w, mask, 0, over.code, a, x, how, request, 0);
 }
 
-// Rows without entries are left out, whichever side the matrix holds.
+// Rows without entries are left out, whichever side the matrix holds. There are enough rows for several threads.
 TEST(Mxv, MultipliesDenseVectors) {
-  const matrix_model a = random_matrix(70, 50, 0.08, 1);
+  const matrix_model a = random_matrix(1100, 50, 0.08, 1);
   const vector_model x = random_vector(50, 1, 2);
   for (const semiring& over : semirings) {
     if (!over.dense) continue;
     const vector_model expected = multiply(over, a, x);
-    ASSERT_LT(expected.entries.size(), 70u);
+    ASSERT_LT(expected.entries.size(), 1100u);
     for_all_types(over, true, [&](const array_types& types) {
       const test_vector factor(x, types.index, types.value, true);
       for (const forms held : {forms::csr, forms::csc, forms::both}) {
