@@ -27,20 +27,23 @@ namespace fs = std::filesystem;
 using mask = std::vector<cpu_set_t>;
 std::size_t bytes_of(const mask& set) { return set.size() * sizeof(cpu_set_t); }
 
-// Those of the calling thread and of the main thread together; empty where the system doesn't say.
-mask usable_mask() {
+// Where a thread may run, 0 being the calling one; empty where the system doesn't say.
+mask mask_of(pid_t thread) {
   // The system refuses a mask that is shorter than its own.
   for (int room = CPU_SETSIZE; room <= 1 << 20; room *= 2) {
-    mask own(room / CPU_SETSIZE), main(own);
-    const std::size_t size = bytes_of(own);
-    if (sched_getaffinity(0, size, own.data()) == 0) {
-      if (sched_getaffinity(getpid(), size, main.data()) == 0)
-        CPU_OR_S(size, own.data(), own.data(), main.data());
-      return own;
-    }
+    mask own(room / CPU_SETSIZE);
+    if (sched_getaffinity(thread, bytes_of(own), own.data()) == 0) return own;
     if (errno != EINVAL) break;
   }
   return {};
+}
+
+// Those of the calling thread and of the main thread together.
+mask usable_mask() {
+  mask own = mask_of(0);
+  const mask main = mask_of(getpid());
+  if (own.size() == main.size()) CPU_OR_S(bytes_of(own), own.data(), own.data(), main.data());
+  return own;
 }
 
 std::vector<int> numbers_in(const mask& set) {
@@ -188,13 +191,32 @@ std::int64_t free_memory() noexcept {
 
 std::int64_t most_address_space() noexcept { return std::min(limit_of(RLIMIT_AS), limit_of(RLIMIT_DATA)); }
 
-void allow_usable_processors(pthread_t thread) noexcept {
+void allow_usable_processors() noexcept {
   try {
     const mask usable = usable_mask();
-    pthread_setaffinity_np(thread, bytes_of(usable), usable.data());
+    sched_setaffinity(0, bytes_of(usable), usable.data());
   } catch (...) {
     // It stays where it is.
   }
+}
+
+int move_apart(std::span<const int> taken) noexcept {
+  const int here = sched_getcpu();
+  if (std::ranges::find(taken, here) == taken.end()) return here;
+  try {
+    const mask allowed = mask_of(0);
+    for (const int other : numbers_in(allowed)) {
+      if (std::ranges::find(taken, other) != taken.end()) continue;
+      mask target(allowed.size());
+      CPU_SET_S(other, bytes_of(target), target.data());
+      sched_setaffinity(0, bytes_of(target), target.data());
+      sched_setaffinity(0, bytes_of(allowed), allowed.data());
+      return other;
+    }
+  } catch (...) {
+    // It stays where it is.
+  }
+  return here;
 }
 
 }  // namespace ozr::os

@@ -1,8 +1,6 @@
 // What this process may use of the machine.
 #pragma once
 
-#include <pthread.h>
-
 #include <cstdint>
 #include <filesystem>
 #include <span>
@@ -37,7 +35,11 @@ std::int64_t free_memory(const std::filesystem::path& root);
 // Bytes that this process may map, whether or not it fills them.
 std::int64_t most_address_space() noexcept;
 
-// Lets a new thread run on all usable processors, and not just on those of the thread that started it.
-void allow_usable_processors(pthread_t thread) noexcept;
+// Lets the calling thread run on all usable processors, and not just on those of the thread that started it.
+void allow_usable_processors() noexcept;
+
+// Moves the calling thread if it runs on one of the processors that are taken and may use another one, and
+// answers where it runs then. It isn't bound to that place.
+int move_apart(std::span<const int> taken) noexcept;
 
 }  // namespace ozr::os

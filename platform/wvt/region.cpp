@@ -62,13 +62,19 @@ void region::offer(std::int64_t pieces, std::uint64_t first) noexcept {
 }
 
 // Waking costs some 10 microseconds a thread, and a short region ends before anybody is awake. So few are
-// woken at once; each of them calls others if it still finds pieces.
+// woken at once; each of them calls others if it still finds pieces. Those with a head start are woken even
+// when others are free: these would come late, again and again.
 void region::call_workers() const noexcept {
   if (!workers_sleep()) return;
   // Counted in this order, a worker that takes a piece meanwhile makes the difference smaller, never larger.
   const std::int64_t free = free_workers();
   const std::int64_t left = left_.load() % opening;
-  if (left > free) wake_workers(static_cast<int>(std::min<std::int64_t>(left - free, 2)));
+  const std::uint64_t first = first_.load(std::memory_order_relaxed);
+  if (left > free) {
+    wake_workers(static_cast<int>(std::min<std::int64_t>(left - free, 2)), everybody);
+  } else if (left && first != everybody) {
+    wake_workers(2, first);
+  }
 }
 
 std::int64_t region::take_inside_of(const region* outer) noexcept {

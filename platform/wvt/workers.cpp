@@ -1,6 +1,7 @@
 #include "platform/wvt/workers.h"
 
 #include <pthread.h>
+#include <sched.h>
 #include <signal.h>
 
 #include <algorithm>
@@ -23,26 +24,43 @@ namespace wvt {
 
 namespace {
 
+constexpr int nowhere = -1;
+
 struct alignas(64) worker {
   // Looking for work, or about to: a piece that is offered now will be seen.
   bool is_free() const noexcept { return !busy.load(std::memory_order_relaxed) && !bed.asleep(); }
 
-  std::atomic<bool> busy{true};  // until it has started
+  std::atomic<bool> busy{true};         // until it has started
+  std::atomic<int> processor{nowhere};  // where it was seen last; nowhere while it sleeps
   sleeper bed;
 };
 
-constinit worker workers[most_threads];  // by slot; 0 isn't a worker's
+constinit worker workers[most_threads];  // by slot; 0 stands for the caller who woke workers last
 constinit std::atomic<int> sleeping{0};
 constinit std::atomic<int> started{0};  // workers 1 to `started` were created
 constinit std::atomic<int> concurrency{0};
 constinit wvt::mutex starting;
+constinit wvt::mutex settling;
+
+// The system may wake a thread on the processor of another one, and leave both there for many milliseconds
+// while others idle. So each worker looks around wherever it finds itself.
+void settle(worker& me) noexcept {
+  const std::lock_guard guard(settling);
+  me.processor = nowhere;
+  int taken[most_threads], count = 0;
+  for (int slot = 0; slot < max_concurrency(); ++slot)
+    if (const int processor = workers[slot].processor; processor != nowhere) taken[count++] = processor;
+  me.processor = ozr::os::move_apart({taken, taken + count});
+}
 
 void work(int slot) noexcept {
   self.slot = slot;
+  ozr::os::allow_usable_processors();
   worker& me = workers[slot];
   const auto is_wanted = [slot] { return slot < max_concurrency() && region::any_inside(nullptr); };
   spin_wait idle;
   for (;;) {
+    if (me.processor.load(std::memory_order_relaxed) != sched_getcpu()) settle(me);
     me.busy.store(false, std::memory_order_relaxed);
     if (const taken_piece piece = slot < max_concurrency() ? region::take_inside(nullptr) : taken_piece()) {
       me.busy.store(true, std::memory_order_relaxed);
@@ -50,6 +68,7 @@ void work(int slot) noexcept {
       idle = spin_wait();
     } else if (!idle.spin()) {
       sleeping.fetch_add(1);
+      me.processor = nowhere;
       me.bed.sleep_unless(is_wanted);
       sleeping.fetch_sub(1);
       idle = spin_wait();
@@ -62,6 +81,7 @@ void begin_anew() noexcept {
   region::forget_all();
   for (worker& gone : workers) new (&gone) worker;
   new (&starting) wvt::mutex;
+  new (&settling) wvt::mutex;
   sleeping = 0;
   started = 0;
   self = {};
@@ -81,7 +101,6 @@ void start_missing() noexcept {
     try {
       std::thread thread(work, slot);
       pthread_setname_np(thread.native_handle(), ("wvt-" + std::to_string(slot)).c_str());
-      ozr::os::allow_usable_processors(thread.native_handle());
       thread.detach();
     } catch (const std::exception&) {
       // The system refuses a thread or its memory. Regions end on any number of threads.
@@ -104,8 +123,10 @@ int free_workers() noexcept {
       std::count_if(workers + 1, workers + max_concurrency(), [](const worker& w) { return w.is_free(); }));
 }
 
-void wake_workers(int wanted) noexcept {
-  for (int slot = 1; slot < max_concurrency() && wanted > 0; ++slot) wanted -= workers[slot].bed.wake();
+void wake_workers(int wanted, std::uint64_t slots) noexcept {
+  if (self.slot == 0) workers[0].processor = sched_getcpu();
+  for (int slot = 1; slot < max_concurrency() && wanted > 0; ++slot)
+    if (slots >> slot % 64 & 1) wanted -= workers[slot].bed.wake();
 }
 
 thread_limit::thread_limit(int threads) : before_(max_concurrency()) {

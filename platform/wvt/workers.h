@@ -19,9 +19,10 @@ struct thread_state {
 // Starts the workers that aren't running yet.
 void start_workers() noexcept;
 
-// Whether any worker sleeps; how many look for work; and a call for some that sleep.
+// Whether any worker sleeps; how many look for work; and a call for some that sleep, among slots of which each
+// has a bit modulo 64.
 bool workers_sleep() noexcept;
 int free_workers() noexcept;
-void wake_workers(int wanted) noexcept;
+void wake_workers(int wanted, std::uint64_t slots) noexcept;
 
 }  // namespace wvt

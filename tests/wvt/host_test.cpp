@@ -71,6 +71,19 @@ TEST(Workers, UseTheWholeProcessThoughTheFirstCallerIsPinned) {
   });
 }
 
+TEST(Workers, LeaveTakenProcessorsWithoutBeingBound) {
+  const int processors = processors_of_this_thread();
+  if (processors == 1) GTEST_SKIP() << "there is no other processor";
+  std::jthread([processors] {
+    for (int repeat = 0; repeat < 20; ++repeat) {
+      const int taken[]{sched_getcpu()};
+      const int place = ozr::os::move_apart(taken);
+      EXPECT_NE(place, taken[0]);
+      EXPECT_EQ(processors_of_this_thread(), processors);
+    }
+  });
+}
+
 TEST(Workers, TakeTheSignalsOfTheirOwnFaultsAndNoOthers) {
   const wvt::thread_limit limit(4);
   on_every_thread([] {
