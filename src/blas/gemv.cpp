@@ -4,6 +4,7 @@
 
 #include "common/core/blas.h"
 #include "common/core/extents.h"
+#include "common/core/packed_operand.h"
 #include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -43,7 +44,10 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
     });
   }
 
-  const workspace<T> sums((parts - 1) * outputs);
+  // Kernels go over their sums once for every few columns. A cache line, or a pair of them, in which two parts
+  // have sums would pass from core to core each time.
+  const std::int64_t distance = round_up(outputs * sizeof(T), 128) / sizeof(T);
+  const workspace<T> sums((parts - 1) * distance, 128);
   if (!sums) return multiply_alone();
   parallel_run(parts, places, [&](std::int64_t part) {
     const range slice = share(part, parts, inputs);
@@ -51,10 +55,10 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
     if (part == 0) {
       multiply(slice, in, beta, y, incy);
     } else {
-      multiply(slice, in, T(0), sums.data() + (part - 1) * outputs, 1);
+      multiply(slice, in, T(0), sums.data() + (part - 1) * distance, 1);
     }
   });
-  for (const T* own = sums.begin(); own < sums.end(); own += outputs)
+  for (const T* own = sums.begin(); own < sums.end(); own += distance)
     core::axpy(outputs, T(1), own, 1, y, incy);
 }
 
