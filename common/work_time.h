@@ -45,7 +45,7 @@ constexpr bool is_worth_threads(work_time work) { return work >= 4 * thread_star
 // threads * thread_start least.
 inline std::int64_t threads_worth(work_time work, std::int64_t most) {
   if (!is_worth_threads(work)) return 1;
-  return std::clamp<std::int64_t>(static_cast<std::int64_t>(std::sqrt(work / thread_start)), 1, most);
+  return std::clamp<std::int64_t>(std::lround(std::sqrt(work / thread_start)), 1, most);
 }
 
 }  // namespace ozr
