@@ -36,7 +36,7 @@ std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* i
 
   // The steps of small ones would only move the matrix from core to core.
   std::optional<single_thread_scope> alone;
-  if (product_time<T>(n * n * n) < work_time(600)) alone.emplace();
+  if (product_time<T>(n * n * n) < work_time(250)) alone.emplace();
 
   const workspace<T> l(n * n);
   if (!l) return core::getri(n, a, lda, ipiv, work, lwork);
