@@ -26,10 +26,10 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
 }
 
 // Whether the core's kernel is to take a product of matrices as it came: what little there is to do before would show
-// in its time.
+// in its time. Threads pay later than elsewhere, as each copies operands for its kernel.
 template <class T>
 bool is_small_product(std::int64_t m, std::int64_t n, std::int64_t k) {
-  return std::min(m, n) > 1 && !is_worth_threads(product_time<T>(m * n * k));
+  return std::min(m, n) > 1 && product_time<T>(m * n * k) < 7 * thread_start;
 }
 
 // Kernels compute so many rows or columns together.
