@@ -102,7 +102,8 @@ void check_integers(integer_product<A, B>* product) {
           const budget_scope scope(budget);
           std::vector<std::int32_t> c = old;
           call(product, letters[0], letters[1], letters[2], s.m, s.n, s.k, alpha, elements_a.data(),
-               stored_a.ld, ao, elements_b.data(), stored_b.ld, bo, beta, c.data(), s.m, offsets.data());
+               stored_a.ld, ao, elements_b.data(), stored_b.ld, bo, beta, c.data(),
+               std::max<std::int64_t>(s.m, 1), offsets.data());
           ASSERT_EQ(c, expected) << letters << " " << s.m << " " << s.n << " " << s.k << ", budget " << budget
                                  << ", version " << version;
         }
