@@ -43,14 +43,18 @@ constinit wvt::mutex starting;
 constinit wvt::mutex settling;
 
 // The system may wake a thread on the processor of another one, and leave both there for many milliseconds
-// while others idle. So each worker looks around wherever it finds itself.
+// while others idle. So each worker looks around wherever it finds itself. With more threads than processors,
+// moving would only cost time.
 void settle(worker& me) noexcept {
   const std::lock_guard guard(settling);
   me.processor = nowhere;
   int taken[most_threads], count = 0;
   for (int slot = 0; slot < max_concurrency(); ++slot)
     if (const int processor = workers[slot].processor; processor != nowhere) taken[count++] = processor;
-  me.processor = ozr::os::move_apart({taken, taken + count});
+  const int here = sched_getcpu();
+  const bool shares = std::find(taken, taken + count, here) != taken + count;
+  me.processor =
+      shares && !ozr::os::processors_are_short() ? ozr::os::move_apart({taken, taken + count}) : here;
 }
 
 void work(int slot) noexcept {
