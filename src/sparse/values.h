@@ -5,7 +5,7 @@
 // change the arrays that they lent at any time.
 #pragma once
 
-#include "common/sparse/records.h"
+#include "common/sparse/row_view.h"
 
 namespace ozr::sparse {
 
@@ -20,7 +20,8 @@ void forget_lent_values(handle<I>& matrix);
 // For calls that nobody announced, before they ask for a copy: it has to be of this moment.
 template <class I>
 void read_values_anew(handle<I>& matrix) {
-  if (matrix.storage && !matrix.storage->owns_arrays) matrix.outdated = every_copy;
+  if (!matrix.storage || !has_lines(matrix.format)) return;  // lists of entries have no copies
+  if (!matrix.storage->owns_arrays) matrix.outdated = every_copy;
 }
 
 // Whether the copy was made from older values. Whoever asks brings it up to date.

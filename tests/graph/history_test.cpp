@@ -306,7 +306,11 @@ class history {
                                                        indices.type(), values.data(), 1),
                   0);
       }
-      return call(OZR_GRAPH_SECOND_PHASE);
+      const int status = call(OZR_GRAPH_SECOND_PHASE);
+      // Whoever brings values for a dense result gets the list of those that are left.
+      if (status == 0 && x.is_dense && result->format == ozr::graph::sparse)
+        lists_.emplace_back(result->indices.data());
+      return status;
     };
     const test_matrix left = fresh(a);
     const test_vector right = fresh(x), other = fresh(w);
@@ -332,6 +336,7 @@ class history {
 
   std::mt19937 source_;
   array_types types_;
+  std::vector<ozr::graph::owned_array<void>> lists_;
   std::array<matrix_subject, 3> matrices_;
   std::array<vector_subject, 2> vectors_;
 };

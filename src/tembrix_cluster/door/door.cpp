@@ -246,8 +246,9 @@ class cluster_solver_of final : public cluster_solver<Int> {
     const bool done =
         assemble_vectors(ranks_, call.n, call.nrhs, control_of_rows<Int>(chosen(), rows.own).data(),
                          static_cast<const T*>(call.b), &whole);
+    workspace<T> made = workspace<T>::of_owner(static_cast<T*>(whole));  // also where another rank has failed
     fail_unless(done, OZR_TEMBRIX_NO_MEMORY);
-    return workspace<T>::of_owner(static_cast<T*>(whole));
+    return made;
   }
 
   void hand_out(const door_call<Int>& call, const given_rows& rows, const T* whole) const {
