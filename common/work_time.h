@@ -32,8 +32,8 @@ constexpr work_time transfer_time(std::int64_t elements) {
 // What each thread adds to the time of a parallel run.
 inline constexpr work_time thread_start{0.9};
 
-// How long threads wait that take slices of the rows of some columns. At the ends of a slice a line of the cache belongs to
-// two of them, in every column.
+// How long threads wait that take slices of the rows of some columns. At the ends of a slice a line of the cache
+// belongs to two of them, in every column.
 constexpr work_time row_slices_wait(std::int64_t columns) {
   return work_time(0.3 * static_cast<double>(columns));
 }

@@ -53,9 +53,7 @@ class solver {
 };
 
 struct default_solver : solver {
-  explicit default_solver(const grid_system& system) : solver(system) {
-    cholmod_l_defaults(&common_);
-  }
+  explicit default_solver(const grid_system& system) : solver(system) { cholmod_l_defaults(&common_); }
 };
 
 const bool added = measure_small<default_solver, one_core>(true) &&

@@ -9,22 +9,22 @@
 
 namespace ozr::core {
 
-#define OZR_CORE_TRIDIAGONAL_PANEL(p, T)                                                                    \
-  extern "C" decltype(ozr_lapack_##p##latrd) core_ozr_lapack_x##p##latrd;                                   \
-  inline void latrd(const char* uplo, std::int64_t n, std::int64_t nb, T* a, std::int64_t lda,              \
-                    real_of<T>* e, T* tau, T* w, std::int64_t ldw) {                                        \
-    core_ozr_lapack_x##p##latrd(uplo, &n, &nb, a, &lda, e, tau, w, &ldw);                                   \
-  }                                                                                                         \
+#define OZR_CORE_TRIDIAGONAL_PANEL(p, T)                                                                      \
+  extern "C" decltype(ozr_lapack_##p##latrd) core_ozr_lapack_x##p##latrd;                                     \
+  inline void latrd(const char* uplo, std::int64_t n, std::int64_t nb, T* a, std::int64_t lda,                \
+                    real_of<T>* e, T* tau, T* w, std::int64_t ldw) {                                          \
+    core_ozr_lapack_x##p##latrd(uplo, &n, &nb, a, &lda, e, tau, w, &ldw);                                     \
+  }                                                                                                           \
   /* A part of the product of what isn't reduced yet with the reflector in column i, counted from 1. Part 0 \
-     writes into column iw of W, in the upper case, or i; the others into their slices of n elements. */    \
-  extern "C" void core_ozr_lapack_##p##latrd_compute_w(                                                     \
-      const char*, const std::int64_t*, const T*, const std::int64_t*, T*, const std::int64_t*, T*,         \
-      const std::int64_t*, const std::int64_t*, const std::int64_t*, const std::int64_t*);                  \
-  inline void latrd_compute_w(triangle uplo, std::int64_t n, const T* a, std::int64_t lda, T* w,            \
-                              std::int64_t ldw, T* slices, std::int64_t i, std::int64_t iw,                 \
-                              std::int64_t part, std::int64_t parts) {                                      \
-    core_ozr_lapack_##p##latrd_compute_w(letter(uplo), &n, a, &lda, w, &ldw, slices, &i, &iw, &part,        \
-                                         &parts);                                                           \
+     writes into column iw of W, in the upper case, or i; the others into their slices of n elements. */ \
+  extern "C" void core_ozr_lapack_##p##latrd_compute_w(                                                       \
+      const char*, const std::int64_t*, const T*, const std::int64_t*, T*, const std::int64_t*, T*,           \
+      const std::int64_t*, const std::int64_t*, const std::int64_t*, const std::int64_t*);                    \
+  inline void latrd_compute_w(triangle uplo, std::int64_t n, const T* a, std::int64_t lda, T* w,              \
+                              std::int64_t ldw, T* slices, std::int64_t i, std::int64_t iw,                   \
+                              std::int64_t part, std::int64_t parts) {                                        \
+    core_ozr_lapack_##p##latrd_compute_w(letter(uplo), &n, a, &lda, w, &ldw, slices, &i, &iw, &part,          \
+                                         &parts);                                                             \
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_TRIDIAGONAL_PANEL)
 #undef OZR_CORE_TRIDIAGONAL_PANEL

@@ -97,70 +97,70 @@ OZR_FOR_ALL_TYPES(OZR_CORE_QR)
 
 // A single reflector H = I - tau v v^H with v(1) = 1, so that H^H (alpha, x) = (beta, 0). Beta is real and
 // takes the place of alpha, and the rest of v that of x. n counts alpha as well.
-#define OZR_CORE_REFLECTOR(p, T)                                                                             \
-  extern "C" void core_ozr_lapack_##p##larfg(const std::int64_t*, T*, T*, const std::int64_t*, T*);          \
-  inline void larfg(std::int64_t n, T& alpha, T* x, std::int64_t incx, T& tau) {                             \
-    core_ozr_lapack_##p##larfg(&n, &alpha, x, &incx, &tau);                                                  \
-  }                                                                                                          \
-  /* C := H C or C H. The 1 of v is read, and `work` holds an element for each column or row of C. */        \
-  extern "C" void core_ozr_lapack_##p##larf(const char*, const std::int64_t*, const std::int64_t*, const T*, \
-                                            const std::int64_t*, const T*, T*, const std::int64_t*, T*);     \
-  inline void larf(side where, std::int64_t m, std::int64_t n, const T* v, T tau, T* c, std::int64_t ldc,    \
-                   T* work) {                                                                                \
-    const std::int64_t one = 1;                                                                              \
-    core_ozr_lapack_##p##larf(letter(where), &m, &n, v, &one, &tau, c, &ldc, work);                          \
-  }                                                                                                          \
-  /* Whole panels with the triangular factor of their reflectors. */                                         \
-  extern "C" void core_ozr_lapack_x##p##geqrf_pf(const std::int64_t*, const std::int64_t*, T*,               \
-                                                 const std::int64_t*, T*, T*, const std::int64_t*,           \
-                                                 const real_of<T>*);                                         \
-  inline void geqrf_pf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t,                 \
-                       std::int64_t ldt, real_of<T> threshold) {                                             \
-    core_ozr_lapack_x##p##geqrf_pf(&m, &n, a, &lda, tau, t, &ldt, &threshold);                               \
-  }                                                                                                          \
-  extern "C" decltype(ozr_lapack_##p##gelqf_pf) core_ozr_lapack_x##p##gelqf_pf,                              \
-      core_ozr_lapack_x##p##geqlf_pf;                                                                        \
-  inline void panel_factor(q_form form, const std::int64_t* m, const std::int64_t* n, T* a,                  \
-                           const std::int64_t* lda, T* tau, T* t, const std::int64_t* ldt, T* work,          \
-                           const std::int64_t* lwork, std::int64_t* info) {                                  \
-    const auto routine =                                                                                     \
-        form == q_form::lq ? core_ozr_lapack_x##p##gelqf_pf : core_ozr_lapack_x##p##geqlf_pf;                \
-    routine(m, n, a, lda, tau, t, ldt, work, lwork, info);                                                   \
-  }                                                                                                          \
+#define OZR_CORE_REFLECTOR(p, T)                                                                               \
+  extern "C" void core_ozr_lapack_##p##larfg(const std::int64_t*, T*, T*, const std::int64_t*, T*);            \
+  inline void larfg(std::int64_t n, T& alpha, T* x, std::int64_t incx, T& tau) {                               \
+    core_ozr_lapack_##p##larfg(&n, &alpha, x, &incx, &tau);                                                    \
+  }                                                                                                            \
+  /* C := H C or C H. The 1 of v is read, and `work` holds an element for each column or row of C. */          \
+  extern "C" void core_ozr_lapack_##p##larf(const char*, const std::int64_t*, const std::int64_t*, const T*,   \
+                                            const std::int64_t*, const T*, T*, const std::int64_t*, T*);       \
+  inline void larf(side where, std::int64_t m, std::int64_t n, const T* v, T tau, T* c, std::int64_t ldc,      \
+                   T* work) {                                                                                  \
+    const std::int64_t one = 1;                                                                                \
+    core_ozr_lapack_##p##larf(letter(where), &m, &n, v, &one, &tau, c, &ldc, work);                            \
+  }                                                                                                            \
+  /* Whole panels with the triangular factor of their reflectors. */                                           \
+  extern "C" void core_ozr_lapack_x##p##geqrf_pf(const std::int64_t*, const std::int64_t*, T*,                 \
+                                                 const std::int64_t*, T*, T*, const std::int64_t*,             \
+                                                 const real_of<T>*);                                           \
+  inline void geqrf_pf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* t,                   \
+                       std::int64_t ldt, real_of<T> threshold) {                                               \
+    core_ozr_lapack_x##p##geqrf_pf(&m, &n, a, &lda, tau, t, &ldt, &threshold);                                 \
+  }                                                                                                            \
+  extern "C" decltype(ozr_lapack_##p##gelqf_pf) core_ozr_lapack_x##p##gelqf_pf,                                \
+      core_ozr_lapack_x##p##geqlf_pf;                                                                          \
+  inline void panel_factor(q_form form, const std::int64_t* m, const std::int64_t* n, T* a,                    \
+                           const std::int64_t* lda, T* tau, T* t, const std::int64_t* ldt, T* work,            \
+                           const std::int64_t* lwork, std::int64_t* info) {                                    \
+    const auto routine =                                                                                       \
+        form == q_form::lq ? core_ozr_lapack_x##p##gelqf_pf : core_ozr_lapack_x##p##geqlf_pf;                  \
+    routine(m, n, a, lda, tau, t, ldt, work, lwork, info);                                                     \
+  }                                                                                                            \
   /* The steps that eliminate a column from the products of what it has below the diagonal, x, with columns  \
      of the panel. The first product is the squared norm of x. checkvec answers whether that is of use.      \
      larfgn then takes it for larfg's and leaves x as it is, with v = (1, s x) and s in the norm's place; if \
-     not, or when it comes to think otherwise, it does what larfg does and `useful` is false. */             \
-  extern "C" void core_ozr_lapack_##p##checkvec(const std::int64_t*, const T*, const real_of<T>*,            \
-                                                std::int64_t*);                                              \
-  [[nodiscard]] inline bool checkvec(std::int64_t n, const T* products, real_of<T> threshold) {              \
-    std::int64_t info = 0;                                                                                   \
-    core_ozr_lapack_##p##checkvec(&n, products, &threshold, &info);                                          \
-    return info <= 0;                                                                                        \
-  }                                                                                                          \
-  extern "C" void core_ozr_lapack_##p##larfgn(const std::int64_t*, T*, T*, const std::int64_t*, T*, T*,      \
-                                              std::int64_t*);                                                \
-  inline void larfgn(std::int64_t n, T& alpha, T* x, T& norm, T& tau, bool& useful) {                        \
-    const std::int64_t one = 1;                                                                              \
-    std::int64_t info = !useful;                                                                             \
-    core_ozr_lapack_##p##larfgn(&n, &alpha, x, &one, &norm, &tau, &info);                                    \
-    useful = info <= 0;                                                                                      \
-  }                                                                                                          \
-  /* Turns products with x into -tau A^H v, given the diagonal's row of A. */                                \
-  extern "C" void core_ozr_lapack_##p##dfirstval(const std::int64_t*, T*, const T*, const std::int64_t*,     \
-                                                 const T*, const T*);                                        \
-  inline void dfirstval(std::int64_t n, T* products, const T* row, std::int64_t lda, T s, T tau) {           \
-    core_ozr_lapack_##p##dfirstval(&n, products, row, &lda, &s, &tau);                                       \
-  }                                                                                                          \
+     not, or when it comes to think otherwise, it does what larfg does and `useful` is false. */ \
+  extern "C" void core_ozr_lapack_##p##checkvec(const std::int64_t*, const T*, const real_of<T>*,              \
+                                                std::int64_t*);                                                \
+  [[nodiscard]] inline bool checkvec(std::int64_t n, const T* products, real_of<T> threshold) {                \
+    std::int64_t info = 0;                                                                                     \
+    core_ozr_lapack_##p##checkvec(&n, products, &threshold, &info);                                            \
+    return info <= 0;                                                                                          \
+  }                                                                                                            \
+  extern "C" void core_ozr_lapack_##p##larfgn(const std::int64_t*, T*, T*, const std::int64_t*, T*, T*,        \
+                                              std::int64_t*);                                                  \
+  inline void larfgn(std::int64_t n, T& alpha, T* x, T& norm, T& tau, bool& useful) {                          \
+    const std::int64_t one = 1;                                                                                \
+    std::int64_t info = !useful;                                                                               \
+    core_ozr_lapack_##p##larfgn(&n, &alpha, x, &one, &norm, &tau, &info);                                      \
+    useful = info <= 0;                                                                                        \
+  }                                                                                                            \
+  /* Turns products with x into -tau A^H v, given the diagonal's row of A. */                                  \
+  extern "C" void core_ozr_lapack_##p##dfirstval(const std::int64_t*, T*, const T*, const std::int64_t*,       \
+                                                 const T*, const T*);                                          \
+  inline void dfirstval(std::int64_t n, T* products, const T* row, std::int64_t lda, T s, T tau) {             \
+    core_ozr_lapack_##p##dfirstval(&n, products, row, &lda, &s, &tau);                                         \
+  }                                                                                                            \
   /* In some rows from `first` on: makes v of x if that was left, in its column, and applies the reflector   \
-     to the columns on its right. The coefficients begin with s. */                                          \
-  extern "C" void core_ozr_lapack_##p##larfser(const std::int64_t*, const std::int64_t*, T*,                 \
-                                               const std::int64_t*, const std::int64_t*, const T*,           \
-                                               const std::int64_t*, const std::int64_t*);                    \
-  inline void larfser(bool scale, std::int64_t column, std::int64_t first, std::int64_t rows,                \
-                      std::int64_t n, T* block, std::int64_t lda, const T* coefficients) {                   \
-    const std::int64_t info = !scale, k = column + 1, marker = first + 1;                                    \
-    core_ozr_lapack_##p##larfser(&info, &k, block, &n, &lda, coefficients, &marker, &rows);                  \
+     to the columns on its right. The coefficients begin with s. */ \
+  extern "C" void core_ozr_lapack_##p##larfser(const std::int64_t*, const std::int64_t*, T*,                   \
+                                               const std::int64_t*, const std::int64_t*, const T*,             \
+                                               const std::int64_t*, const std::int64_t*);                      \
+  inline void larfser(bool scale, std::int64_t column, std::int64_t first, std::int64_t rows,                  \
+                      std::int64_t n, T* block, std::int64_t lda, const T* coefficients) {                     \
+    const std::int64_t info = !scale, k = column + 1, marker = first + 1;                                      \
+    core_ozr_lapack_##p##larfser(&info, &k, block, &n, &lda, coefficients, &marker, &rows);                    \
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_REFLECTOR)
 #undef OZR_CORE_REFLECTOR

@@ -60,25 +60,25 @@ enum ozr_eigen_method {
 #define OZR_FOR_REAL_SPARSE(X) \
   X(s, float, i8, int64_t) X(d, double, i8, int64_t) X(s, float, i4, int32_t) X(d, double, i4, int32_t)
 
-#define OZR_DECLARE_EIGEN(p, T, w, I)                                                                      \
+#define OZR_DECLARE_EIGEN(p, T, w, I)                                                                        \
   /* A x = value x for a symmetric A. Of a general matrix Krylov-Schur reads everything, the interval      \
-     method the upper triangle. That method takes general and symmetric descriptors only. */               \
-  OZR_API int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,          \
-                                      ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values,   \
-                                      T* vectors, T* residuals);                                           \
+     method the upper triangle. That method takes general and symmetric descriptors only. */ \
+  OZR_API int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,            \
+                                      ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values,     \
+                                      T* vectors, T* residuals);                                             \
   /* A x = value B x for symmetric A and B, with x'Bx = 1. B is factorised, and its handle stays as it is. \
      If it isn't positive definite, only Krylov-Schur is of use: vectors have length 1 then, and the call  \
-     fails as soon as an approximate value is complex. */                                                  \
-  OZR_API int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,          \
-                                      ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,        \
-                                      ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values,   \
-                                      T* vectors, T* residuals);                                           \
+     fails as soon as an approximate value is complex. */ \
+  OZR_API int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,            \
+                                      ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,          \
+                                      ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values,     \
+                                      T* vectors, T* residuals);                                             \
   /* Singular values of any A. Side "L" gives the left vectors, from the eigenpairs of A A'; "R" gives the \
      right ones, from A' A. Residuals belong to that eigenproblem. Values far below the largest keep half  \
-     of their digits, and the longer side of a rectangular matrix has additional zeros. */                 \
-  OZR_API int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters,                 \
-                                       ozr_sparse_matrix_##w* a, ozr_sparse_descriptor a_descriptor,       \
-                                       I wanted, I* found, T* values, T* left_vectors, T* right_vectors,   \
+     of their digits, and the longer side of a rectangular matrix has additional zeros. */ \
+  OZR_API int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters,                   \
+                                       ozr_sparse_matrix_##w* a, ozr_sparse_descriptor a_descriptor,         \
+                                       I wanted, I* found, T* values, T* left_vectors, T* right_vectors,     \
                                        T* residuals);
 OZR_FOR_REAL_SPARSE(OZR_DECLARE_EIGEN)
 #undef OZR_DECLARE_EIGEN

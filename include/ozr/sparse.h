@@ -87,45 +87,45 @@ OZR_API void ozr_serv_free(void* array);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_CREATE)
 #undef OZR_DECLARE_CREATE
 
-#define OZR_DECLARE_SET_VALUES(p, T, w, I)                                                              \
+#define OZR_DECLARE_SET_VALUES(p, T, w, I)                                                                \
   /* Changes stored elements, named by row and column as the handle counts them. When one isn't stored, \
-     nothing changes. Calls take the ordinary way until the next optimize. */                           \
-  OZR_API int ozr_sparse_##p##_set_values_##w(ozr_sparse_matrix_##w* matrix, I count, const I* rows,    \
+     nothing changes. Calls take the ordinary way until the next optimize. */ \
+  OZR_API int ozr_sparse_##p##_set_values_##w(ozr_sparse_matrix_##w* matrix, I count, const I* rows,      \
                                               const I* columns, const T* values);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
 #undef OZR_DECLARE_SET_VALUES
 
-#define OZR_DECLARE_HANDLE(w, I)                                                                             \
-  /* Frees the handle and all that was built on it. Null is no error. */                                     \
-  OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                         \
-  /* Announces calls to come, for the optimise step to prepare. */                                           \
-  OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);                 \
-  OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
-                                           ozr_sparse_descriptor descriptor, I expected_calls);              \
-  OZR_API int ozr_sparse_set_mv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
-                                         ozr_sparse_descriptor descriptor, I expected_calls);                \
-  OZR_API int ozr_sparse_set_dotmv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                \
-                                            ozr_sparse_descriptor descriptor, I expected_calls);             \
-  OZR_API int ozr_sparse_set_symgs_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                \
-                                            ozr_sparse_descriptor descriptor, I expected_calls);             \
-  OZR_API int ozr_sparse_set_lu_smoother_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,          \
-                                                  ozr_sparse_descriptor descriptor, I expected_calls);       \
-  OZR_API int ozr_sparse_set_trsm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                 \
-                                           ozr_sparse_descriptor descriptor, int32_t layout, I columns,      \
-                                           I expected_calls);                                                \
-  OZR_API int ozr_sparse_set_mm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
-                                         ozr_sparse_descriptor descriptor, int32_t layout, I columns,        \
-                                         I expected_calls);                                                  \
+#define OZR_DECLARE_HANDLE(w, I)                                                                               \
+  /* Frees the handle and all that was built on it. Null is no error. */                                       \
+  OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                           \
+  /* Announces calls to come, for the optimise step to prepare. */                                             \
+  OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);                   \
+  OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
+                                           ozr_sparse_descriptor descriptor, I expected_calls);                \
+  OZR_API int ozr_sparse_set_mv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                     \
+                                         ozr_sparse_descriptor descriptor, I expected_calls);                  \
+  OZR_API int ozr_sparse_set_dotmv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                  \
+                                            ozr_sparse_descriptor descriptor, I expected_calls);               \
+  OZR_API int ozr_sparse_set_symgs_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                  \
+                                            ozr_sparse_descriptor descriptor, I expected_calls);               \
+  OZR_API int ozr_sparse_set_lu_smoother_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,            \
+                                                  ozr_sparse_descriptor descriptor, I expected_calls);         \
+  OZR_API int ozr_sparse_set_trsm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
+                                           ozr_sparse_descriptor descriptor, int32_t layout, I columns,        \
+                                           I expected_calls);                                                  \
+  OZR_API int ozr_sparse_set_mm_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                     \
+                                         ozr_sparse_descriptor descriptor, int32_t layout, I columns,          \
+                                         I expected_calls);                                                    \
   /* Prepares the announced calls. One that can't be prepared is no failure: it takes the ordinary way.      \
      Prepared calls may read copies: these hold the values of this moment, and a stored 0 is no entry there. \
-     Answers 3 when a solve was announced for a matrix that isn't square, or has a zero on the diagonal. */  \
-  OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                        \
-  /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                             \
-  OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
-                                         ozr_sparse_matrix_##w** result);                                    \
+     Answers 3 when a solve was announced for a matrix that isn't square, or has a zero on the diagonal. */ \
+  OZR_API int ozr_sparse_optimize_##w(ozr_sparse_matrix_##w* matrix);                                          \
+  /* A new CSR handle of the matrix or its transpose, with arrays of its own. */                               \
+  OZR_API int ozr_sparse_convert_csr_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                     \
+                                         ozr_sparse_matrix_##w** result);                                      \
   /* A new handle of op(A) B, for two CSR matrices or two BSR matrices of one block size. Its rows are in no \
-     order. It counts from 1, and has column-major blocks, only where both operands do. */                   \
-  OZR_API int ozr_sparse_spmm_##w(int32_t operation, ozr_sparse_matrix_##w* a,                               \
+     order. It counts from 1, and has column-major blocks, only where both operands do. */ \
+  OZR_API int ozr_sparse_spmm_##w(int32_t operation, ozr_sparse_matrix_##w* a,                                 \
                                   const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result);
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_HANDLE)
 #undef OZR_DECLARE_HANDLE
@@ -140,76 +140,76 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_HANDLE)
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
 #undef OZR_DECLARE_ORDER
 
-#define OZR_DECLARE_CONVERSIONS(p, T, w, I)                                                                  \
+#define OZR_DECLARE_CONVERSIONS(p, T, w, I)                                                                    \
   /* The CSR arrays of the matrix or its transpose. The call sets is_view: with 1 they belong to the handle  \
      and live until its arrays are replaced; with 0 the caller frees them with ozr_serv_free. Null values:   \
-     a pattern. */                                                                                           \
-  OZR_API int ozr_sparse_##p##_export_csr_data_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,         \
-                                                   I* rows, I* columns, I** row_start, I** col_index,        \
-                                                   T** values, I* is_view);                                  \
-  /* The CSR arrays of a COO matrix, for the caller to free. */                                              \
-  OZR_API int ozr_sparse_##p##_convert_coo_to_csr_##w(const ozr_sparse_matrix_##w* matrix, I** row_start,    \
-                                                      I** col_index, T** values);                            \
-  /* Gives the handle arrays of its own in which every line ends where the next one starts. */               \
-  OZR_API int ozr_sparse_##p##_convert_4arrays_format_##w(ozr_sparse_matrix_##w* matrix);                    \
+     a pattern. */ \
+  OZR_API int ozr_sparse_##p##_export_csr_data_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,           \
+                                                   I* rows, I* columns, I** row_start, I** col_index,          \
+                                                   T** values, I* is_view);                                    \
+  /* The CSR arrays of a COO matrix, for the caller to free. */                                                \
+  OZR_API int ozr_sparse_##p##_convert_coo_to_csr_##w(const ozr_sparse_matrix_##w* matrix, I** row_start,      \
+                                                      I** col_index, T** values);                              \
+  /* Gives the handle arrays of its own in which every line ends where the next one starts. */                 \
+  OZR_API int ozr_sparse_##p##_convert_4arrays_format_##w(ozr_sparse_matrix_##w* matrix);                      \
   /* A new handle with another block size, which divides the old one or is divided by it. Answers 0, 5       \
      without a matrix, -2 or -20 without memory, -9 or -10 when the sizes don't go together, -20 when blocks \
-     to be merged repeat. */                                                                                 \
-  OZR_API I ozr_sparse_##p##_bsrbsr_##w(const ozr_sparse_matrix_##w* matrix, I block_size, int32_t layout,   \
-                                        int32_t unused, ozr_sparse_matrix_##w** result);                     \
-  /* A new handle with the transposed matrix. */                                                             \
-  OZR_API int ozr_sparse_##p##_convert_bsr_transpose_##w(const ozr_sparse_matrix_##w* matrix, I unused,      \
-                                                         int32_t unused_layout, int32_t operation,           \
-                                                         ozr_sparse_matrix_##w** result);                    \
+     to be merged repeat. */ \
+  OZR_API I ozr_sparse_##p##_bsrbsr_##w(const ozr_sparse_matrix_##w* matrix, I block_size, int32_t layout,     \
+                                        int32_t unused, ozr_sparse_matrix_##w** result);                       \
+  /* A new handle with the transposed matrix. */                                                               \
+  OZR_API int ozr_sparse_##p##_convert_bsr_transpose_##w(const ozr_sparse_matrix_##w* matrix, I unused,        \
+                                                         int32_t unused_layout, int32_t operation,             \
+                                                         ozr_sparse_matrix_##w** result);                      \
   /* Converts plain arrays. Options: 0 CSR to BSR, else back; index base; 0 row-major blocks, else           \
      column-major; 1 leaves out zeros on the way back; nothing; what to write. On the way to BSR -1 only     \
      counts: bsr_row_start[0] gets the number of blocks. A second call then writes the blocks, with values   \
      when the last option is above 0. On the way back 0 writes no values. block_stride counts elements from  \
-     one block to the next. */                                                                               \
-  OZR_API int ozr_sparse_##p##_csrbsr_##w(                                                                   \
-      const I* options, const I* rows, const I* block_size, const I* block_stride, T* csr_values,            \
+     one block to the next. */ \
+  OZR_API int ozr_sparse_##p##_csrbsr_##w(                                                                     \
+      const I* options, const I* rows, const I* block_size, const I* block_stride, T* csr_values,              \
       I* csr_col_index, I* csr_row_start, T* bsr_values, I* bsr_col_index, I* bsr_row_start);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_CONVERSIONS)
 #undef OZR_DECLARE_CONVERSIONS
 
-#define OZR_DECLARE_PRODUCTS(p, T, w, I)                                                                    \
-  /* y := alpha op(A) x + beta y */                                                                         \
-  OZR_API int ozr_sparse_##p##_mv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,      \
-                                      ozr_sparse_descriptor descriptor, const T* x, T beta, T* y);          \
-  /* The same, and d gets the sum of conj(x[i]) y[i]. x mustn't be shorter than y. */                       \
-  OZR_API int ozr_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,   \
-                                         ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d); \
-  OZR_API void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result);                            \
+#define OZR_DECLARE_PRODUCTS(p, T, w, I)                                                                      \
+  /* y := alpha op(A) x + beta y */                                                                           \
+  OZR_API int ozr_sparse_##p##_mv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,        \
+                                      ozr_sparse_descriptor descriptor, const T* x, T beta, T* y);            \
+  /* The same, and d gets the sum of conj(x[i]) y[i]. x mustn't be shorter than y. */                         \
+  OZR_API int ozr_sparse_##p##_dotmv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,     \
+                                         ozr_sparse_descriptor descriptor, const T* x, T beta, T* y, T* d);   \
+  OZR_API void ozr_sparse_##p##_dot_##w(I n, const T* x, const T* y, T* result);                              \
   /* Y := alpha op(A) X + beta Y, for dense matrices of one layout. Formats other than CSR take row-major   \
-     ones when their indices count from 0, and column-major ones when they count from 1. */                 \
-  OZR_API int ozr_sparse_##p##_mm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,      \
-                                      ozr_sparse_descriptor descriptor, int32_t layout, const T* x,         \
+     ones when their indices count from 0, and column-major ones when they count from 1. */ \
+  OZR_API int ozr_sparse_##p##_mm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,        \
+                                      ozr_sparse_descriptor descriptor, int32_t layout, const T* x,           \
                                       I columns, I ldx, T beta, T* y, I ldy);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_PRODUCTS)
 #undef OZR_DECLARE_PRODUCTS
 
-#define OZR_DECLARE_SOLVES(p, T, w, I)                                                                       \
+#define OZR_DECLARE_SOLVES(p, T, w, I)                                                                         \
   /* y := alpha inv(op(A)) x, for the triangle or the diagonal that the descriptor names. Type 26 names a    \
      triangle, too, unless there are blocks. x and y may be the same. A zero on the diagonal gives           \
-     infinities. */                                                                                          \
-  OZR_API int ozr_sparse_##p##_trsv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,     \
-                                        ozr_sparse_descriptor descriptor, const T* x, T* y);                 \
-  /* The same for dense matrices, which lie as those of the products above. */                               \
-  OZR_API int ozr_sparse_##p##_trsm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,     \
-                                        ozr_sparse_descriptor descriptor, int32_t layout, const T* x,        \
-                                        I columns, I ldx, T* y, I ldy);                                      \
+     infinities. */ \
+  OZR_API int ozr_sparse_##p##_trsv_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,       \
+                                        ozr_sparse_descriptor descriptor, const T* x, T* y);                   \
+  /* The same for dense matrices, which lie as those of the products above. */                                 \
+  OZR_API int ozr_sparse_##p##_trsm_##w(int32_t operation, T alpha, const ozr_sparse_matrix_##w* matrix,       \
+                                        ozr_sparse_descriptor descriptor, int32_t layout, const T* x,          \
+                                        I columns, I ldx, T* y, I ldy);                                        \
   /* x := alpha x, then a step of symmetric Gauss-Seidel towards A x = b: all rows down, and up again. Takes \
-     CSR matrices and the plain operation. The second one also computes y := A x. */                         \
-  OZR_API int ozr_sparse_##p##_symgs_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,             \
-                                         ozr_sparse_descriptor descriptor, T alpha, const T* b, T* x);       \
-  OZR_API int ozr_sparse_##p##_symgs_mv_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,          \
-                                            ozr_sparse_descriptor descriptor, T alpha, const T* b, T* x,     \
-                                            T* y);                                                           \
+     CSR matrices and the plain operation. The second one also computes y := A x. */ \
+  OZR_API int ozr_sparse_##p##_symgs_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,               \
+                                         ozr_sparse_descriptor descriptor, T alpha, const T* b, T* x);         \
+  OZR_API int ozr_sparse_##p##_symgs_mv_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,            \
+                                            ozr_sparse_descriptor descriptor, T alpha, const T* b, T* x,       \
+                                            T* y);                                                             \
   /* x := x + inv((D + L) inv(D) (D + U)) (b - A x), for the diagonal blocks D of a general matrix and what  \
      lies below and above them. The caller keeps D and, for blocks larger than an element, their inverses,   \
-     row by row. Takes CSR matrices and BSR matrices that count from 0. */                                   \
-  OZR_API int ozr_sparse_##p##_lu_smoother_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,       \
-                                               ozr_sparse_descriptor descriptor, const T* diagonal_blocks,   \
+     row by row. Takes CSR matrices and BSR matrices that count from 0. */ \
+  OZR_API int ozr_sparse_##p##_lu_smoother_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,         \
+                                               ozr_sparse_descriptor descriptor, const T* diagonal_blocks,     \
                                                const T* inverse_blocks, T* x, const T* b);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SOLVES)
 #undef OZR_DECLARE_SOLVES
@@ -224,37 +224,37 @@ enum ozr_sparse_stage {
   OZR_SPARSE_FINISH_PATTERN = 94 /* the columns */
 };
 
-#define OZR_DECLARE_SPARSE_RESULTS(p, T, w, I)                                                               \
+#define OZR_DECLARE_SPARSE_RESULTS(p, T, w, I)                                                                 \
   /* C := A B for an m by k matrix A and a k by n matrix B, whose rows may lie apart. Arrays that a stage    \
      makes belong to the caller, who frees them with ozr_serv_free; a value array that is there is used.     \
-     After a failure all three are gone, also those that were given. */                                      \
-  OZR_API int ozr_sparse_##p##_csr__g_n_spmm_##w(                                                            \
-      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
-      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, I c_base, T** c, \
-      I** c_col_index, I** c_row_start, int32_t stage);                                                      \
+     After a failure all three are gone, also those that were given. */ \
+  OZR_API int ozr_sparse_##p##_csr__g_n_spmm_##w(                                                              \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,          \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, I c_base, T** c,   \
+      I** c_col_index, I** c_row_start, int32_t stage);                                                        \
   /* The same for square blocks. A layout other than 0 means column-major; so are blocks of C when both are. \
-   */                                                                                                        \
-  OZR_API int ozr_sparse_##p##_bsr__g_n_spmm_##w(                                                            \
-      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
-      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, I c_base, T** c, \
-      I** c_col_index, I** c_row_start, int32_t stage, I a_layout, I b_layout, I block_size);                \
-  /* A new handle of alpha op(A) + B, for CSR or BSR matrices. */                                            \
-  OZR_API int ozr_sparse_##p##_add_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha,                 \
-                                       const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result);      \
+   */ \
+  OZR_API int ozr_sparse_##p##_bsr__g_n_spmm_##w(                                                              \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,          \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, I c_base, T** c,   \
+      I** c_col_index, I** c_row_start, int32_t stage, I a_layout, I b_layout, I block_size);                  \
+  /* A new handle of alpha op(A) + B, for CSR or BSR matrices. */                                              \
+  OZR_API int ozr_sparse_##p##_add_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha,                   \
+                                       const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result);        \
   /* C := alpha op(A) op(B) + beta C, with a dense C, for two matrices of one format. Descriptors must say   \
-     general. */                                                                                             \
-  OZR_API int ozr_sparse_##p##_sp2md_##w(int32_t a_operation, ozr_sparse_descriptor a_descriptor,            \
-                                         ozr_sparse_matrix_##w* a, int32_t b_operation,                      \
-                                         ozr_sparse_descriptor b_descriptor, ozr_sparse_matrix_##w* b,       \
-                                         T alpha, T beta, T* c, int32_t layout, I ldc);                      \
-  /* C := alpha A B + beta C for plain arrays, as in the sparse products above. */                           \
-  OZR_API int ozr_sparse_##p##_csr_ng_n_spmmd_##w(                                                           \
-      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
-      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, T* c,            \
-      int32_t layout, I ldc, T alpha, T beta);                                                               \
-  OZR_API int ozr_sparse_##p##_bsr_ng_n_spmmd_##w(                                                           \
-      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,        \
-      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, T* c,            \
+     general. */ \
+  OZR_API int ozr_sparse_##p##_sp2md_##w(int32_t a_operation, ozr_sparse_descriptor a_descriptor,              \
+                                         ozr_sparse_matrix_##w* a, int32_t b_operation,                        \
+                                         ozr_sparse_descriptor b_descriptor, ozr_sparse_matrix_##w* b,         \
+                                         T alpha, T beta, T* c, int32_t layout, I ldc);                        \
+  /* C := alpha A B + beta C for plain arrays, as in the sparse products above. */                             \
+  OZR_API int ozr_sparse_##p##_csr_ng_n_spmmd_##w(                                                             \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,          \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, T* c,              \
+      int32_t layout, I ldc, T alpha, T beta);                                                                 \
+  OZR_API int ozr_sparse_##p##_bsr_ng_n_spmmd_##w(                                                             \
+      I m, I n, I a_base, const T* a, const I* a_col_index, const I* a_row_start, const I* a_row_end,          \
+      I b_base, const T* b, const I* b_col_index, const I* b_row_start, const I* b_row_end, T* c,              \
       int32_t layout, I ldc, T alpha, T beta, I a_layout, I b_layout, I block_size);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SPARSE_RESULTS)
 #undef OZR_DECLARE_SPARSE_RESULTS
@@ -262,37 +262,37 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_SPARSE_RESULTS)
 /* Symmetric products. Of each result the upper triangle is formed, diagonal included. Operation 10 means A,
    any other one its transpose; dense results take the conjugate transpose of complex matrices. The sparse
    results take both matrices as arrays, which the caller has conjugated, and come in stages as above. */
-#define OZR_DECLARE_SYMMETRIC_PRODUCTS(p, T, w, I)                                                           \
-  /* C := A A', or A' A. t is the transpose of a. */                                                         \
-  OZR_API int ozr_sparse_##p##_csr__g_n_syrk_##w(                                                            \
-      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
-      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
-      const I* t_row_start, const I* t_row_end, int32_t c_base, T** c, I** c_col_index, I** c_row_start);    \
-  /* The same for square blocks: all row-major with layout 0, all column-major with 1. */                    \
-  OZR_API int ozr_sparse_##p##_bsr__g_n_syrk_##w(                                                            \
-      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
-      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
-      const I* t_row_start, const I* t_row_end, int32_t c_base, T** c, I** c_col_index, I** c_row_start,     \
-      I layout, I block_size);                                                                               \
+#define OZR_DECLARE_SYMMETRIC_PRODUCTS(p, T, w, I)                                                             \
+  /* C := A A', or A' A. t is the transpose of a. */                                                           \
+  OZR_API int ozr_sparse_##p##_csr__g_n_syrk_##w(                                                              \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index,   \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,              \
+      const I* t_row_start, const I* t_row_end, int32_t c_base, T** c, I** c_col_index, I** c_row_start);      \
+  /* The same for square blocks: all row-major with layout 0, all column-major with 1. */                      \
+  OZR_API int ozr_sparse_##p##_bsr__g_n_syrk_##w(                                                              \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index,   \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,              \
+      const I* t_row_start, const I* t_row_end, int32_t c_base, T** c, I** c_col_index, I** c_row_start,       \
+      I layout, I block_size);                                                                                 \
   /* C := A B A', or A' B A, with a symmetric B of which the descriptor names one triangle. Complex ones are \
-     read as Hermitian. */                                                                                   \
-  OZR_API int ozr_sparse_##p##_csr__g_n_sypr_##w(                                                            \
-      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
-      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
-      const I* t_row_start, const I* t_row_end, ozr_sparse_descriptor descriptor, ozr_sparse_matrix_##w* b,  \
-      int32_t c_base, T** c, I** c_col_index, I** c_row_start);                                              \
-  /* The same for square blocks, with the layouts of A and B. Blocks of C are column-major when both are. */ \
-  OZR_API int ozr_sparse_##p##_bsr__g_n_sypr_##w(                                                            \
-      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index, \
-      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,            \
-      const I* t_row_start, const I* t_row_end, ozr_sparse_descriptor descriptor, ozr_sparse_matrix_##w* b,  \
-      int32_t c_base, T** c, I** c_col_index, I** c_row_start, I a_layout, I b_layout, I block_size);        \
-  /* C := alpha A A' + beta C, or with A' A, for a CSR handle and a dense C. */                              \
-  OZR_API int ozr_sparse_##p##_syrkd_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha, T beta, T* c, \
-                                         int32_t layout, I ldc);                                             \
-  /* C := alpha A B A' + beta C, or with A' B A, for a CSR handle and dense B and C of one layout. */        \
-  OZR_API int ozr_sparse_##p##_syprd_##w(int32_t operation, ozr_sparse_matrix_##w* a, const T* b,            \
-                                         int32_t b_layout, I ldb, T alpha, T beta, T* c, int32_t c_layout,   \
+     read as Hermitian. */ \
+  OZR_API int ozr_sparse_##p##_csr__g_n_sypr_##w(                                                              \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index,   \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,              \
+      const I* t_row_start, const I* t_row_end, ozr_sparse_descriptor descriptor, ozr_sparse_matrix_##w* b,    \
+      int32_t c_base, T** c, I** c_col_index, I** c_row_start);                                                \
+  /* The same for square blocks, with the layouts of A and B. Blocks of C are column-major when both are. */   \
+  OZR_API int ozr_sparse_##p##_bsr__g_n_sypr_##w(                                                              \
+      int32_t stage, int32_t operation, I rows, I columns, int32_t a_base, const T* a, const I* a_col_index,   \
+      const I* a_row_start, const I* a_row_end, int32_t t_base, const T* t, const I* t_col_index,              \
+      const I* t_row_start, const I* t_row_end, ozr_sparse_descriptor descriptor, ozr_sparse_matrix_##w* b,    \
+      int32_t c_base, T** c, I** c_col_index, I** c_row_start, I a_layout, I b_layout, I block_size);          \
+  /* C := alpha A A' + beta C, or with A' A, for a CSR handle and a dense C. */                                \
+  OZR_API int ozr_sparse_##p##_syrkd_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha, T beta, T* c,   \
+                                         int32_t layout, I ldc);                                               \
+  /* C := alpha A B A' + beta C, or with A' B A, for a CSR handle and dense B and C of one layout. */          \
+  OZR_API int ozr_sparse_##p##_syprd_##w(int32_t operation, ozr_sparse_matrix_##w* a, const T* b,              \
+                                         int32_t b_layout, I ldb, T alpha, T beta, T* c, int32_t c_layout,     \
                                          I ldc);
 OZR_FOR_ALL_SPARSE(OZR_DECLARE_SYMMETRIC_PRODUCTS)
 #undef OZR_DECLARE_SYMMETRIC_PRODUCTS

@@ -28,24 +28,24 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_QR_REORDER)
 
 /* The operation must be OZR_SPARSE_PLAIN. x and b are single vectors: by columns `columns` must be 1, by rows
    `ldx` at most 1. */
-#define OZR_DECLARE_QR(p, T, w, I)                                                                         \
+#define OZR_DECLARE_QR(p, T, w, I)                                                                           \
   /* Takes the values in the order that the handle's arrays have now; null stands for the handle's own. Of \
-     two entries at one place only one counts. */                                                          \
-  OZR_API int ozr_sparse_##p##_qr_factorize_##w(ozr_sparse_matrix_##w* matrix, const T* values);           \
-  /* The x that makes A x - b shortest. It keeps its elements at columns without entries. */               \
-  OZR_API int ozr_sparse_##p##_qr_solve_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,              \
-                                            const T* unused, int32_t layout, I columns, T* x, I ldx,       \
-                                            const T* b, I ldb);                                            \
+     two entries at one place only one counts. */ \
+  OZR_API int ozr_sparse_##p##_qr_factorize_##w(ozr_sparse_matrix_##w* matrix, const T* values);             \
+  /* The x that makes A x - b shortest. It keeps its elements at columns without entries. */                 \
+  OZR_API int ozr_sparse_##p##_qr_solve_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,                \
+                                            const T* unused, int32_t layout, I columns, T* x, I ldx,         \
+                                            const T* b, I ldb);                                              \
   /* The first half of a solve. x is as long as b, and gets the elements of Q' b that belong to rows of R, \
-     each at the row of A that became this row of R; the others are 0. */                                  \
-  OZR_API int ozr_sparse_##p##_qr_qmult_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,              \
-                                            int32_t layout, I columns, T* x, I ldx, const T* b, I ldb);    \
-  /* The second half: x := P inv(R) b, for a b that is laid out like the result of qmult. */               \
-  OZR_API int ozr_sparse_##p##_qr_rsolve_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,             \
-                                             int32_t layout, I columns, T* x, I ldx, const T* b, I ldb);   \
-  /* Reorders, factorises and solves. */                                                                   \
-  OZR_API int ozr_sparse_##p##_qr_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,                    \
-                                      ozr_sparse_descriptor descriptor, int32_t layout, I columns, T* x,   \
+     each at the row of A that became this row of R; the others are 0. */ \
+  OZR_API int ozr_sparse_##p##_qr_qmult_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,                \
+                                            int32_t layout, I columns, T* x, I ldx, const T* b, I ldb);      \
+  /* The second half: x := P inv(R) b, for a b that is laid out like the result of qmult. */                 \
+  OZR_API int ozr_sparse_##p##_qr_rsolve_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,               \
+                                             int32_t layout, I columns, T* x, I ldx, const T* b, I ldb);     \
+  /* Reorders, factorises and solves. */                                                                     \
+  OZR_API int ozr_sparse_##p##_qr_##w(int32_t operation, ozr_sparse_matrix_##w* matrix,                      \
+                                      ozr_sparse_descriptor descriptor, int32_t layout, I columns, T* x,     \
                                       I ldx, const T* b, I ldb);
 OZR_FOR_REAL_SPARSE(OZR_DECLARE_QR)
 #undef OZR_DECLARE_QR

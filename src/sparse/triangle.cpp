@@ -169,9 +169,8 @@ status build_triangle(const handle<I>& matrix, bool lower, record_owner<storage<
 template <class T, class I>
 bool has_same_values(const handle<I>& matrix, bool lower, const storage<I>& copy) {
   const row_view<I> rows(matrix);
-  const T *const values = static_cast<const T*>(matrix.storage->values), *const copied =
-                                                                             static_cast<const T*>(
-                                                                                 copy.values);
+  const T* const values = static_cast<const T*>(matrix.storage->values);
+  const T* const copied = static_cast<const T*>(copy.values);
   if (!values || rows.entry_size > 1) return false;
   std::atomic<bool> is_same{true};
   for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {

@@ -11,15 +11,15 @@ namespace {
 using namespace ozr::test;
 
 // Other cores have these, and their arguments are those cores' matter.
-#define OZR_WITHOUT_MEANING(X)                                                                  \
-  X(ssbrdbm)                                                                                    \
-  X(dsbrdbm)                                                                                    \
-  X(chbrdbm)                                                                                    \
-  X(zhbrdbm)                                                                                    \
-  X(slasr3_csd)                                                                                 \
-  X(dlasr3_csd)                                                                                 \
-  X(slaeh2) X(dlaeh2) X(claeh2) X(zlaeh2) X(cgghrd_applycr) X(zgghrd_applycr) X(chgeqz_applycr) \
-      X(zhgeqz_applycr)
+#define OZR_WITHOUT_MEANING(X) \
+  X(ssbrdbm)                   \
+  X(dsbrdbm)                   \
+  X(chbrdbm)                   \
+  X(zhbrdbm)                   \
+  X(slasr3_csd)                \
+  X(dlasr3_csd)                \
+  X(slaeh2)                    \
+  X(dlaeh2) X(claeh2) X(zlaeh2) X(cgghrd_applycr) X(zgghrd_applycr) X(chgeqz_applycr) X(zhgeqz_applycr)
 #define OZR_DECLARE(name) extern "C" void ozr_lapack_##name();
 OZR_WITHOUT_MEANING(OZR_DECLARE)
 

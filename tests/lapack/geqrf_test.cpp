@@ -30,7 +30,8 @@ struct shape {
   std::int64_t m, n;
 };
 // Square, tall and wide; a last panel of one column, a full one, one panel alone, and one taken by columns.
-constexpr shape shapes[] = {{150, 150}, {145, 145}, {160, 160}, {200, 90}, {90, 200}, {20, 15}, {12, 60}, {40, 30}};
+constexpr shape shapes[] = {{150, 150}, {145, 145}, {160, 160}, {200, 90},
+                            {90, 200},  {20, 15},   {12, 60},   {40, 30}};
 
 enum class room { best, least };
 

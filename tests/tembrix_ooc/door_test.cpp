@@ -269,9 +269,8 @@ TEST_F(DoorToFileFailures, NeitherReleaseNorDeathLeavesAFile) {
   EXPECT_EQ(fs::status(open_files()[0]).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 
   const auto die_while_factorising = [&] {
-    ozr_serv_set_progress_interface([](const int32_t*, const int32_t*, const char*, int64_t) -> int32_t {
-      return std::raise(SIGKILL);
-    });
+    ozr_serv_set_progress_interface(
+        [](const int32_t*, const int32_t*, const char*, int64_t) -> int32_t { return std::raise(SIGKILL); });
     d.call(OZR_TEMBRIX_FACTORISE);
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");

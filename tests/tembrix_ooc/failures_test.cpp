@@ -219,9 +219,7 @@ TEST_F(OutOfCoreFailures, TheStoreRefusesWhatItDoesNotHave) {
                      {1, 1, 1, first.height + 1, 1},
                      {2, 1, first.height + 1, first.height, first.width}};
   for (const auto& c : cases) {
-    const auto read = [&] {
-      return p.store().read_tail(c.kind, c.s, c.rows, c.ld, c.columns, nullptr), 0;
-    };
+    const auto read = [&] { return p.store().read_tail(c.kind, c.s, c.rows, c.ld, c.columns, nullptr), 0; };
     EXPECT_EQ(ozr::tembrix::error_of(read), OZR_TEMBRIX_PANEL_MISMATCH) << &c - cases;
   }
 }

@@ -40,34 +40,34 @@ bool generate_from_norm(T& alpha, T& norm, T& tau) {
 
 }  // namespace
 
-#define OZR_COLUMN_STEP(p, T, ger)                                                                        \
-  void p##larfg_(const int64_t*, T*, T*, const int64_t*, T*);                                             \
-  decltype(ozr_blas_##p##ger) ozr_blas_x##p##ger;                                                         \
-  OZR_API void ozr_lapack_##p##checkvec(const int64_t* n, const T* products, const real_of<T>* threshold, \
-                                        int64_t* info) {                                                  \
-    *info = are_useless(*n, products, *threshold);                                                        \
-  }                                                                                                       \
-  OZR_API void ozr_lapack_##p##larfgn(const int64_t* n, T* alpha, T* x, const int64_t* incx, T* norm,     \
-                                      T* tau, int64_t* info) {                                            \
-    if (*info <= 0 && generate_from_norm(*alpha, *norm, *tau)) return;                                    \
-    *info = 1;                                                                                            \
-    p##larfg_(n, alpha, x, incx, tau);                                                                    \
-  }                                                                                                       \
-  /* Makes products with x and a row of A products with v, and those the coefficients of the update. */   \
-  OZR_API void ozr_lapack_##p##dfirstval(const int64_t* n, T* products, const T* row, const int64_t* lda, \
-                                         const T* s, const T* tau) {                                      \
-    for (int64_t i = 0; i < *n; ++i) products[i] = -*tau * (conjugate(row[i * *lda]) + *s * products[i]); \
-  }                                                                                                       \
+#define OZR_COLUMN_STEP(p, T, ger)                                                                          \
+  void p##larfg_(const int64_t*, T*, T*, const int64_t*, T*);                                               \
+  decltype(ozr_blas_##p##ger) ozr_blas_x##p##ger;                                                           \
+  OZR_API void ozr_lapack_##p##checkvec(const int64_t* n, const T* products, const real_of<T>* threshold,   \
+                                        int64_t* info) {                                                    \
+    *info = are_useless(*n, products, *threshold);                                                          \
+  }                                                                                                         \
+  OZR_API void ozr_lapack_##p##larfgn(const int64_t* n, T* alpha, T* x, const int64_t* incx, T* norm,       \
+                                      T* tau, int64_t* info) {                                              \
+    if (*info <= 0 && generate_from_norm(*alpha, *norm, *tau)) return;                                      \
+    *info = 1;                                                                                              \
+    p##larfg_(n, alpha, x, incx, tau);                                                                      \
+  }                                                                                                         \
+  /* Makes products with x and a row of A products with v, and those the coefficients of the update. */     \
+  OZR_API void ozr_lapack_##p##dfirstval(const int64_t* n, T* products, const T* row, const int64_t* lda,   \
+                                         const T* s, const T* tau) {                                        \
+    for (int64_t i = 0; i < *n; ++i) products[i] = -*tau * (conjugate(row[i * *lda]) + *s * products[i]);   \
+  }                                                                                                         \
   /* On some rows of column k, counted from 1, and the columns on its right. The block that starts at the \
-     diagonal, where v is 1, has k as its marker. */                                                      \
-  OZR_API void ozr_lapack_##p##larfser(const int64_t* info, const int64_t* k, T* block, const int64_t* n, \
-                                       const int64_t* lda, const T* coefficients, const int64_t* marker,  \
-                                       const int64_t* rows) {                                             \
-    if (*info <= 0)                                                                                       \
-      for (int64_t i = *marker == *k; i < *rows; ++i) block[i] *= *coefficients;                          \
-    const int64_t columns = *n - *k, step = 1;                                                            \
-    const T one = 1;                                                                                      \
-    ozr_blas_x##p##ger(rows, &columns, &one, block, &step, coefficients + 1, &step, block + *lda, lda);   \
+     diagonal, where v is 1, has k as its marker. */ \
+  OZR_API void ozr_lapack_##p##larfser(const int64_t* info, const int64_t* k, T* block, const int64_t* n,   \
+                                       const int64_t* lda, const T* coefficients, const int64_t* marker,    \
+                                       const int64_t* rows) {                                               \
+    if (*info <= 0)                                                                                         \
+      for (int64_t i = *marker == *k; i < *rows; ++i) block[i] *= *coefficients;                            \
+    const int64_t columns = *n - *k, step = 1;                                                              \
+    const T one = 1;                                                                                        \
+    ozr_blas_x##p##ger(rows, &columns, &one, block, &step, coefficients + 1, &step, block + *lda, lda);     \
   }
 
 extern "C" {

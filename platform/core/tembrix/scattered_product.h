@@ -22,7 +22,7 @@ struct scattered_product {
   T* c;
   std::int64_t ldc;
   const std::int64_t *row_places, *column_places;
-  ozr::range taken;                   // of the rows
+  ozr::range taken;              // of the rows
   std::int64_t first_place = 0;  // the row place that stands for the first row of C
 
   // The buffer holds a row of the product at least.

@@ -1,6 +1,6 @@
 // Slices and slabs are sparse results, too: one pass counts what each group of rows needs, another one fills
-// it in. The choice between them goes by the memory that a product has to read, and by how long
-// it would take with the rows as they are.
+// it in. The choice between them goes by the memory that a product has to read, and by how long it would take
+// with the rows as they are.
 #include "src/sparse/optimize/packed_copies.h"
 
 #include <algorithm>
