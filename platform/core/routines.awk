@@ -34,8 +34,9 @@ function spelt_length(text) {
 function is_integer(argument) { return argument ~ /^(i|=$|=:)/ }
 
 function define(name, other_prefix, count, arguments, kind,
-                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call, options) {
-  for (i = 1; i <= count; i++) {
+                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call, options, listed) {
+  listed = library == "blas" && !narrow && count > 6 ? 6 : count
+  for (i = 1; i <= listed; i++) {
     code = is_integer(arguments[i]) ? substr(arguments[i], 1, 1) : arguments[i]
     comma = i > 1 ? ", " : ""
     if (code in option_letters) options = options ", option{a" i ", " option_letters[code] "}"
@@ -52,6 +53,11 @@ function define(name, other_prefix, count, arguments, kind,
     } else {
       passed = passed comma (code == "i" ? "read_integer" : "written_integer") "(a" i ")"
     }
+  }
+  if (listed < count) {
+    outer = outer ", on_stack<" count - listed "> others"
+    inner = inner ", on_stack<" count - listed ">"
+    passed = passed ", others"
   }
   if (library == "lapack")
     for (i = 1; i <= count; i++)
@@ -158,6 +164,11 @@ BEGIN {
     print "#include <cstddef>\n"
     if (narrow) print "using namespace ozr_core;\n"
     if (library == "blas") print "#include \"common/core/option_letters.h\"\nusing namespace ozr::core;\n"
+    if (library == "blas" && !narrow) {
+      print "// Arguments from the seventh on lie on the stack. As one record they stay there, where the compiler would load"
+      print "// each of them first."
+      print "template <int count> struct on_stack { void* arguments[count]; };\n"
+    }
     print "extern \"C\" {"
   }
 }

@@ -127,11 +127,14 @@ using namespace ozr::core;
       return ozr::core::core_ozr_blas_x##p##gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c,   \
                                                  ldc);                                                      \
     }                                                                                                       \
-    if (refuses(#p "gemm", option{transa, transpositions}, option{transb, transpositions}) ||               \
-        refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))                         \
-      return;                                                                                               \
-    ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,      \
-                       *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                           \
+    /* Apart: a small product would save registers for it. */                                               \
+    [=] [[gnu::noinline]] {                                                                                 \
+      if (refuses(#p "gemm", option{transa, transpositions}, option{transb, transpositions}) ||             \
+          refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))                       \
+        return;                                                                                             \
+      ozr::blas::gemm<T>(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k,    \
+                         *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                         \
+    }();                                                                                                    \
   }                                                                                                         \
   extern "C" decltype(ozr_blas_##p##gemm) core_ozr_blas_ozr_##p##gemm_jit;                                  \
   void ozr_blas_ozr_##p##gemm_direct_jit(const char* transa, const char* transb, const int64_t* m,          \

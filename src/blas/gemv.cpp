@@ -71,14 +71,17 @@ using namespace ozr::core;
   void ozr_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, \
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,          \
                           const int64_t* incy) {                                                             \
-    /* In small products even the arguments on their way show. */                                            \
-    if (!ozr::is_worth_threads(ozr::transfer_time<T>(*m * *n))) {                                            \
+    if (ozr::blas::is_small_product<T>(*m, *n)) {                                                            \
       return ozr::core::core_ozr_blas_x##p##gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);        \
     }                                                                                                        \
-    if (refuses(#p "gemv", option{trans, transpositions}) ||                                                 \
-        refuses_extents(#p "gemv", size_at(2, *m), size_at(3, *n), leading_at(6, *lda, *m),                  \
-                        increment_at(8, *incx), increment_at(11, *incy)))                                    \
-      return;                                                                                                \
-    ozr::blas::gemv<T>(ozr::parse_transpose<T>(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy); \
+    /* Apart: a small product would save registers for it. */                                                \
+    [=] [[gnu::noinline]] {                                                                                  \
+      if (refuses(#p "gemv", option{trans, transpositions}) ||                                               \
+          refuses_extents(#p "gemv", size_at(2, *m), size_at(3, *n), leading_at(6, *lda, *m),                \
+                          increment_at(8, *incx), increment_at(11, *incy)))                                  \
+        return;                                                                                              \
+      ozr::blas::gemv<T>(ozr::parse_transpose<T>(*trans), *m, *n, *alpha, a, *lda, x, *incx, *beta, y,       \
+                         *incy);                                                                             \
+    }();                                                                                                     \
   }
 OZR_FOR_ALL_TYPES(OZR_EXPORT_GEMV)

@@ -26,10 +26,18 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
 }
 
 // Whether the core's kernel is to take a product of matrices as it came: what little there is to do before would show
-// in its time. Threads pay later than elsewhere, as each copies operands for its kernel.
+// in its time, even making a time of its size. Threads pay later than elsewhere, as each copies operands for its kernel.
 template <class T>
 bool is_small_product(std::int64_t m, std::int64_t n, std::int64_t k) {
-  return std::min(m, n) > 1 && product_time<T>(m * n * k) < 7 * thread_start;
+  constexpr auto multiplications = static_cast<std::int64_t>(7 * thread_start / product_time<T>(1));
+  return std::min(m, n) > 1 && m * n * k < multiplications;
+}
+
+// The same for a matrix and a vector.
+template <class T>
+bool is_small_product(std::int64_t m, std::int64_t n) {
+  constexpr auto elements = static_cast<std::int64_t>(least_shared / transfer_time<T>(1));
+  return m * n < elements;
 }
 
 // Kernels compute so many rows or columns together.

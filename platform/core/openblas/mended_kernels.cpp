@@ -16,19 +16,30 @@ namespace {
 
 using std::complex;
 
+// Arguments that a mend only passes on are records here. They lie on the stack as their members would, and stay there,
+// where the compiler would load each of them first.
+template <class R>
+struct gemv_output {
+  int64_t incx;
+  complex<R>* y;
+  int64_t incy;
+  void* buffer;
+};
+struct scal_rest {
+  void* unused[3];
+};
+
 // Vectors come by their first element, whatever the sign of their step.
 template <class R>
 using dot_kernel = complex<R>(int64_t n, const complex<R>* x, int64_t incx, const complex<R>* y,
                               int64_t incy);
 template <class R>
 using gemv_kernel = int(int64_t m, int64_t n, int64_t unused, R alpha_real, R alpha_imag, const complex<R>* a,
-                        int64_t lda, const complex<R>* x, int64_t incx, complex<R>* y, int64_t incy,
-                        void* buffer);
+                        int64_t lda, const complex<R>* x, gemv_output<R> output);
 using hemv_kernel = int(int64_t n, int64_t columns, double alpha_real, double alpha_imag,
                         const ozr_complex16* a, int64_t lda, const ozr_complex16* x, int64_t incx,
                         ozr_complex16* y, int64_t incy, void* buffer);
-using scal_kernel = int(int64_t n, int64_t, int64_t, float alpha, float* x, int64_t incx, float*, int64_t,
-                        float*, int64_t);
+using scal_kernel = int(int64_t n, int64_t, int64_t, float alpha, float* x, int64_t incx, void*, scal_rest);
 template <class R>
 using rank_2_routine = void(const char* uplo, const int64_t* n, const R* alpha, const R* x,
                             const int64_t* incx, const R* y, const int64_t* incy, R* a, const int64_t* lda);
@@ -62,18 +73,18 @@ complex<R> dot_with_gaps(int64_t n, const complex<R>* x, int64_t incx, const com
   return sum.total(conjugate_x, false);
 }
 
-// y += alpha A x. The original takes rows in fours, and reads past x when two are left over.
+// y += alpha A x, where m is 2 above a multiple of 4: the original takes rows in fours, and then reads past x.
 template <auto original, bool conjugate_a, bool conjugate_x, class R>
-int gemv(int64_t m, int64_t n, complex<R> alpha, const complex<R>* a, int64_t lda, const complex<R>* x,
-         int64_t incx, complex<R>* y, int64_t incy, void* buffer) {
-  const int64_t sound_rows = m % 4 == 2 ? m - 2 : m;
-  if (sound_rows > 0)
-    original(sound_rows, n, 0, alpha.real(), alpha.imag(), a, lda, x, incx, y, incy, buffer);
-  if (sound_rows == m) return 0;
+int gemv_with_two_left(int64_t m, int64_t n, int64_t unused, R alpha_real, R alpha_imag, const complex<R>* a,
+                       int64_t lda, const complex<R>* x, gemv_output<R> output) {
+  m -= 2;
+  if (m > 0) original(m, n, unused, alpha_real, alpha_imag, a, lda, x, output);
   product_sum<R> sums[2];
   for (int64_t j = 0; j < n; ++j)
-    for (int i = 0; i < 2; ++i) sums[i].add(a[sound_rows + i + j * lda], x[j * incx]);
-  for (int i = 0; i < 2; ++i) y[(sound_rows + i) * incy] += alpha * sums[i].total(conjugate_a, conjugate_x);
+    for (int i = 0; i < 2; ++i) sums[i].add(a[m + i + j * lda], x[j * output.incx]);
+  const complex<R> alpha(alpha_real, alpha_imag);
+  for (int i = 0; i < 2; ++i)
+    output.y[(m + i) * output.incy] += alpha * sums[i].total(conjugate_a, conjugate_x);
   return 0;
 }
 
@@ -91,10 +102,8 @@ int hemv(int64_t n, int64_t columns, ozr_complex16 alpha, const ozr_complex16* a
 }
 
 // The original takes a factor that is not a number for 0.
-template <auto original>
-int scal(int64_t n, float alpha, float* x, int64_t incx) {
-  if (!std::isnan(alpha)) return original(n, 0, 0, alpha, x, incx, nullptr, 0, nullptr, 0);
-  for (int64_t i = 0; i < n; ++i) x[i * incx] = alpha;
+int scal_by_nan(int64_t n, int64_t, int64_t, float nan, float* x, int64_t incx, void*, scal_rest) {
+  for (int64_t i = 0; i < n; ++i) x[i * incx] = nan;
   return 0;
 }
 
@@ -113,12 +122,12 @@ const R* half_way(int64_t n, const R* x, int64_t incx) {
                            int64_t incy) {                                                                \
     return (incx == 1 && incy == 1 ? __real_##name : dot_with_gaps<conjugate_x, R>)(n, x, incx, y, incy); \
   }
-#define OZR_MEND_GEMV(name, R, conjugate_a, conjugate_x)                                              \
-  gemv_kernel<R> __real_##name;                                                                       \
-  int __wrap_##name(int64_t m, int64_t n, int64_t, R re, R im, const complex<R>* a, int64_t lda,      \
-                    const complex<R>* x, int64_t incx, complex<R>* y, int64_t incy, void* buffer) {   \
-    return gemv<__real_##name, conjugate_a, conjugate_x, R>(m, n, {re, im}, a, lda, x, incx, y, incy, \
-                                                            buffer);                                  \
+#define OZR_MEND_GEMV(name, R, conjugate_a, conjugate_x)                                                \
+  gemv_kernel<R> __real_##name;                                                                         \
+  int __wrap_##name(int64_t m, int64_t n, int64_t unused, R re, R im, const complex<R>* a, int64_t lda, \
+                    const complex<R>* x, gemv_output<R> output) {                                       \
+    constexpr auto mended = gemv_with_two_left<__real_##name, conjugate_a, conjugate_x, R>;             \
+    return (m % 4 == 2 ? mended : __real_##name)(m, n, unused, re, im, a, lda, x, output);              \
   }
 #define OZR_MEND_HEMV(name)                                                                                \
   hemv_kernel __real_##name;                                                                               \
@@ -127,10 +136,11 @@ const R* half_way(int64_t n, const R* x, int64_t incx) {
                     ozr_complex16* buffer) {                                                               \
     return hemv<__real_##name>(n, columns, {re, im}, a, lda, x, incx, y, incy, buffer);                    \
   }
-#define OZR_MEND_SCAL(name)                                                             \
-  scal_kernel __real_##name;                                                            \
-  int __wrap_##name(int64_t n, int64_t, int64_t, float alpha, float* x, int64_t incx) { \
-    return scal<__real_##name>(n, alpha, x, incx);                                      \
+#define OZR_MEND_SCAL(name)                                                                        \
+  scal_kernel __real_##name;                                                                       \
+  int __wrap_##name(int64_t n, int64_t a, int64_t b, float alpha, float* x, int64_t incx, void* c, \
+                    scal_rest rest) {                                                              \
+    return (std::isnan(alpha) ? scal_by_nan : __real_##name)(n, a, b, alpha, x, incx, c, rest);    \
   }
 #define OZR_MEND_TYPE(p, R, set)                  \
   OZR_MEND_DOT(p##dotu_k_##set, R, false)         \
