@@ -5,12 +5,24 @@
 
 #include <cstdint>
 #include <functional>
+#include <new>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "bench/type_letter.h"
 #include "ozr/blas.h"
+
+// Begins arrays with a cache line. Where they begin within one tells up to a third of a small call's time, and differs
+// from program to program.
+template <class T>
+struct line_allocator {
+  using value_type = T;
+  static constexpr std::align_val_t line{64};
+  static T* allocate(std::size_t n) { return static_cast<T*>(::operator new(n * sizeof(T), line)); }
+  static void deallocate(T* array, std::size_t) { ::operator delete(array, line); }
+  bool operator==(const line_allocator&) const = default;
+};
 
 // Pointers to the routines of one library for an element type.
 template <class T>
@@ -32,10 +44,11 @@ struct dense_blas {
 // Adds a benchmark of each routine that is offered, for each order, under its name and the suffix.
 template <class T>
 bool measure(const dense_blas<T>& blas, const std::string& suffix, const std::vector<std::int64_t>& orders) {
+  using array = std::vector<T, line_allocator<T>>;
   struct data {
     const std::int64_t n, one = 1;
     const T alpha = 1, beta = 0;
-    std::vector<T> a, b, c;
+    array a, b, c;
   };
   struct benchmark_of {
     const char* name;
@@ -76,7 +89,7 @@ bool measure(const dense_blas<T>& blas, const std::string& suffix, const std::ve
     auto* const added = benchmark::RegisterBenchmark(
         (type_letter<T> + (b.name + suffix)).c_str(), [run = b.run](benchmark::State& state) {
           const std::int64_t n = state.range(0);
-          data d{n, 1, 1, 0, std::vector<T>(n * n, 0), std::vector<T>(n * n, 1), std::vector<T>(n * n)};
+          data d{n, 1, 1, 0, array(n * n, 0), array(n * n, 1), array(n * n)};
           // The identity: repeated products and solves neither grow nor fade.
           for (std::int64_t i = 0; i < n; ++i) d.a[i * (n + 1)] = 1;
           for (auto _ : state) run(d);
