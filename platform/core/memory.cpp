@@ -107,37 +107,47 @@ class kept_blocks {
 };
 constinit kept_blocks large_blocks;
 
-// Small blocks that were freed, in lists by size. To find a new one that begins with a cache line takes the
-// system's allocator ten times as long, and a small call needs a hundred. Here, too, nobody waits.
+// Smaller blocks come in eight sizes to each power of two, and none differ by less than a cache line. This is the one
+// that serves a request.
+constexpr uint64_t list_size(uint64_t wanted) {
+  const uint64_t unit = std::max(default_alignment, std::bit_floor(wanted) / 8);
+  return (wanted + unit - 1) / unit * unit;
+}
+// The number of the last one that a block is large enough for.
+constexpr int size_list(uint64_t size) {
+  constexpr int first_shift = std::countr_zero(default_alignment);
+  const int shift = std::max<int>(first_shift, std::bit_width(size) - 4);
+  return (shift - first_shift) * 8 + static_cast<int>(size >> shift);
+}
+
+// Smaller blocks that were freed, in lists by size and by whether they begin with a page. The system's allocator
+// takes ten times as long to find one that begins with a cache line, and a small call needs dozens. Now and then it
+// gives their pages back, and fetches them anew, with every call. Here, too, nobody waits.
 class small_blocks {
  public:
 #ifdef __SANITIZE_ADDRESS__
   static constexpr uint64_t most_bytes = 0;
 #else
-  static constexpr uint64_t most_bytes = 16 << 10;
+  static constexpr uint64_t most_bytes = returned_block / 8 * 7;  // of the last list before those blocks
 #endif
-  static constexpr uint64_t step = default_alignment;
 
   // Of the calling thread, which shares it with few others.
   static small_blocks& own();
   static void release_all();
 
-  void* take(uint64_t size) {
-    const attempt held(taken_);
-    if (!held) return nullptr;
-    list& freed = lists_[(size - 1) / step];
-    if (!freed.first) return nullptr;
-    --freed.count;
-    return std::exchange(freed.first, *static_cast<void**>(freed.first));
+  void* take(uint64_t size, uint64_t alignment) {
+    return take_from(size_list(list_size(size)), alignment > default_alignment);
   }
 
   // Whether the block stays here. If not, the caller still owns it.
   bool keep(void* block, uint64_t size) {
-    if (size < step || size >= most_bytes + step || reinterpret_cast<uint64_t>(block) % step != 0)
-      return false;
+    const uint64_t address = reinterpret_cast<uint64_t>(block);
+    const int list = size_list(size);
+    if (size < default_alignment || list >= list_count || address % default_alignment != 0) return false;
+    const bool has_page = address % page == 0;
     const attempt held(taken_);
-    list& freed = lists_[size / step - 1];
-    if (!held || freed.count * size > most_kept) return false;
+    freed_blocks& freed = lists_[has_page][list];
+    if (!held || freed.count * (has_page ? std::max(size, page) : size) > most_kept) return false;
     ++freed.count;
     *static_cast<void**>(block) = std::exchange(freed.first, block);
     return true;
@@ -145,6 +155,16 @@ class small_blocks {
 
  private:
   static constexpr uint64_t most_kept = 64 << 10;  // bytes of each size
+  static constexpr int list_count = size_list(most_bytes) + 1;
+
+  void* take_from(int list, bool has_page) {
+    const attempt held(taken_);
+    if (!held) return nullptr;
+    freed_blocks& freed = lists_[has_page][list];
+    if (!freed.first) return nullptr;
+    --freed.count;
+    return std::exchange(freed.first, *static_cast<void**>(freed.first));
+  }
 
   struct attempt {
     explicit attempt(std::atomic_flag& taken)
@@ -156,12 +176,12 @@ class small_blocks {
     std::atomic_flag& taken;
     const bool holds;
   };
-  struct list {
+  struct freed_blocks {
     void* first = nullptr;  // each block begins with the address of the next
     uint64_t count = 0;
   };
   alignas(64) std::atomic_flag taken_{};
-  list lists_[most_bytes / step + 1];
+  freed_blocks lists_[2][list_count];
 };
 
 constinit small_blocks all_small_blocks[8];
@@ -173,17 +193,17 @@ small_blocks& small_blocks::own() {
 
 void small_blocks::release_all() {
   for (small_blocks& some : all_small_blocks)
-    for (uint64_t size = step; size <= most_bytes; size += step)
-      while (void* block = some.take(size)) free(block);
+    for (const bool has_page : {false, true})
+      for (int list = 0; list < list_count; ++list)
+        while (void* block = some.take_from(list, has_page)) free(block);
 }
 
-void* new_small_block(uint64_t size) {
-  if (void* kept = small_blocks::own().take(size)) return kept;
+void* new_small_block(uint64_t size, uint64_t alignment) {
+  if (void* kept = small_blocks::own().take(size, alignment)) return kept;
   void* block = nullptr;
-  return posix_memalign(&block, small_blocks::step, (size + small_blocks::step - 1) & -small_blocks::step) ==
-                 0
-             ? block
-             : nullptr;
+  const int refused =
+      posix_memalign(&block, alignment > default_alignment ? page : default_alignment, list_size(size));
+  return refused ? nullptr : block;
 }
 
 void* new_large_block(uint64_t size, uint64_t alignment) {
@@ -209,8 +229,8 @@ void* new_block(uint64_t size, uint64_t alignment) {
   size = std::max(size, uint64_t{1});
   if (size >= huge_block) {
     block = new_large_block(size, alignment);
-  } else if (size <= small_blocks::most_bytes && alignment <= small_blocks::step) {
-    block = new_small_block(size);
+  } else if (size <= small_blocks::most_bytes && alignment <= page) {
+    block = new_small_block(size, alignment);
   } else {
     if (size >= returned_block) block = large_blocks.take(size, alignment);
     if (!block && posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) block = nullptr;

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -34,6 +35,26 @@ TEST(memory, blocks_are_aligned_and_zeros_are_zeros) {
     }
   EXPECT_EQ(ozr_serv_calloc(uint64_t{1} << 33, uint64_t{1} << 33, 0), nullptr);
   EXPECT_EQ(ozr_serv_malloc(std::numeric_limits<uint64_t>::max(), 0), nullptr);
+}
+
+TEST(memory, blocks_that_are_used_again_are_whole_and_aligned) {
+  struct {
+    unsigned char* bytes = nullptr;
+    uint64_t size = 0;
+  } live[40];
+  std::mt19937 source(1);
+  for (int turn = 0; turn < 5000; ++turn) {
+    const int number = source() % std::size(live);
+    auto& [bytes, size] = live[number];
+    EXPECT_EQ(std::count(bytes, bytes + size, number), static_cast<int64_t>(size));
+    ozr_serv_free(bytes);
+    const int32_t alignment = 64 << source() % 8;  // up to two pages
+    size = (uint64_t{1} << source() % 18) + source() % 500;
+    bytes = static_cast<unsigned char*>(ozr_serv_malloc(size, alignment));
+    ASSERT_EQ(reinterpret_cast<uint64_t>(bytes) % alignment, 0u);
+    memset(bytes, number, size);
+  }
+  for (const auto& block : live) ozr_serv_free(block.bytes);
 }
 
 TEST(memory, a_block_that_grows_keeps_its_bytes_and_its_alignment) {
