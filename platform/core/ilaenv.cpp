@@ -79,7 +79,7 @@ constexpr rule rules[] = {
     {"GEQRF", 3,
      [](const sizes& s) {
        const int64_t k = s.shorter(), longer = std::max(s.n1, s.n2), work = k * k * (longer - k / 3);
-       const bool is_medium_real = (s.type == 'S' || s.type == 'D') && !s.takes(1500, work);
+       const bool is_medium_real = (s.type == 'S' || s.type == 'D') && !s.takes(3000, work);
        return s.takes(200, work) && (s.n3 > 1 || longer >= 8 * k || is_medium_real) ? 0 : never;
      }},
     {"GEQRF", 1,

@@ -34,9 +34,9 @@ std::int64_t getri(std::int64_t n, T* a, std::int64_t lda, const std::int64_t* i
   array.tell(least);
   if (n == 0 || array.is_query()) return 0;
 
-  // The steps of small ones would only move the matrix from core to core.
+  // The steps of small ones would only move the matrix from core to core, and most take slices of its rows.
   std::optional<single_thread_scope> alone;
-  if (product_time<T>(n * n * n) < work_time(250)) alone.emplace();
+  if (product_time<T>(n * n * n) < work_time(160) + 3 * row_slices_wait(n)) alone.emplace();
 
   const workspace<T> l(n * n);
   if (!l) return core::getri(n, a, lda, ipiv, work, lwork);
