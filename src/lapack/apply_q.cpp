@@ -51,7 +51,11 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
     return core::apply_q(form, side_letter, trans_letter, m, n, k, a, lda, tau, c, ldc, array, length);
   };
   constexpr std::int64_t tiny = 10;  // for these even the core's advice takes too long
-  if (threads == 1 || std::max(m, n) < tiny || q.invalid_argument() != 0) return sequential(work, lwork);
+  // The core goes over all of C for every few reflectors, which takes one thread longer once C is too large for its
+  // cache. Complex numbers take longer to multiply than to fetch.
+  constexpr std::int64_t large = is_complex<T> ? 2000 : 1500;
+  const bool suits_core = threads == 1 && m * n < large * large;
+  if (suits_core || std::max(m, n) < tiny || q.invalid_argument() != 0) return sequential(work, lwork);
 
   constexpr const char* endings[] = {"MQR", "MLQ", "MQL", "MRQ"};
   const core::routine_name<T> name(is_complex<T> ? "UN" : "OR", endings[static_cast<int>(form)]);
