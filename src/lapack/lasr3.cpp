@@ -185,11 +185,10 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
   const auto part_of = [&](T* data, std::int64_t ld, range part) {
     return row_view<T>{where, left ? data + part.begin * ld : data + part.begin, ld, part.size()};
   };
-  // From the right threads share rows, and change the columns so many times.
-  const auto wait = [&](std::int64_t columns) { return left ? work_time(0) : row_slices_wait(columns); };
   if (crossover(3) >= lines) {
-    const std::int64_t parts =
-        threads_worth(transfer_time<T>(4 * k * order * lines) - wait(k * order), threads);
+    // From the right threads share rows, and change each column once for every sequence.
+    const work_time wait = left ? work_time(0) : row_slices_wait(k * order);
+    const std::int64_t parts = threads_worth(transfer_time<T>(4 * k * order * lines) - wait, threads);
     const std::int64_t strips = std::max(parts, (lines - 1) / lines_in_strip<T>(std::min(2 * k, order)) + 1);
     parallel_pieces(parts, strips, [&](std::int64_t piece) {
       rotate_in_waves(r, part_of(a, lda, share(piece, strips, lines)));
@@ -202,8 +201,9 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
   const std::int64_t ld_spare = left ? k : m;
   const auto run = [&](const typename rotation_block<T>::place& at) {
     block.accumulate(at);
-    const std::int64_t parts =
-        threads_worth(product_time<T>(3 * k * at.order * lines) - wait(3 * at.order), threads);
+    // Threads wait for W about as long as for slices of as many columns, of which they change two sets from the right.
+    const work_time wait = row_slices_wait((left ? 1 : 3) * at.order);
+    const std::int64_t parts = threads_worth(product_time<T>(3 * k * at.order * lines) - wait, threads);
     parallel_run(parts, [&](std::int64_t part) {
       const range own = share(part, parts, lines);
       if (own.empty()) return;
