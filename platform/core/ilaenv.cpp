@@ -89,12 +89,17 @@ constexpr rule rules[] = {
      }},
     {"GEQRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when LAPACK's own way is at least as fast. It is also the
-    // largest block in one job, which the third size -3 asks for. Query 3 asks up to which order one thread is best.
+    // largest block in one job, which the third size -3 asks for. Query 3 asks up to which order one thread is best, as
+    // others would wait for rows.
     {"POTRF", 1,
      [](const sizes& s) {
        return s.takes(50, s.n1 * s.n1 * s.n1 / 6) ? std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}) : s.n1;
      }},
-    {"POTRF", 3, [](const sizes& s) { return s.takes(110, s.n1 * s.n1 * s.n1 / 6) ? 0 : s.n1; }},
+    {"POTRF", 3,
+     [](const sizes& s) {
+       const ozr::work_time wait = 1.6 * ozr::row_slices_wait(s.n1) - ozr::work_time(20);
+       return s.time(s.n1 * s.n1 * s.n1 / 6) >= wait ? 0 : s.n1;
+     }},
     // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well. Query 3 asks up to
     // which order that one is best.
     {"TRTRI", 1, [](const sizes& s) { return s.n1 < 90 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
