@@ -269,14 +269,18 @@ class factorisation {
     for (const panel_tail<T, Int>& from : sources)
       work += static_cast<double>(from.width * std::ssize(from.row_list)) *
               std::min<double>(target.width, std::ssize(from.row_list));
+    // One thread alone is faster with whole panels.
+    const std::int64_t threads = std::min(thread_budget(), wvt::max_concurrency());
     const std::int64_t pieces =
-        work < least_work ? 1 : std::clamp<std::int64_t>(target.height / least_rows, 1, most_pieces);
+        work < least_work || threads == 1
+            ? 1
+            : std::clamp<std::int64_t>(target.height / least_rows, 1, std::min(2 * threads, most_pieces));
     applied_[s - 1] += static_cast<Int>(sources.size());
     if (pieces == 1) {
       for (const panel_tail<T, Int>& from : sources) worker_.update(from);
       return;
     }
-    parallel_pieces(thread_budget(), pieces, [&](std::int64_t piece) {
+    parallel_pieces(threads, pieces, [&](std::int64_t piece) {
       for (const panel_tail<T, Int>& from : sources)
         worker_.update(from, share(piece, pieces, target.height), helpers_[piece]);
     });
