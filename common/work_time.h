@@ -39,7 +39,7 @@ constexpr work_time row_slices_wait(std::int64_t columns) {
 }
 
 // Two threads are worth their start from here on.
-inline constexpr work_time least_shared = 4 * thread_start;
+inline constexpr work_time least_shared = 5 * thread_start;
 constexpr bool is_worth_threads(work_time work) { return work >= least_shared; }
 
 // The number of threads, among so many, with which the work is done first: it makes work / threads +

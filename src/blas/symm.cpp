@@ -27,6 +27,8 @@ void multiply(side where, triangle uplo, std::int64_t m, std::int64_t n, T alpha
               std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
   const bool left = where == side::left;
   const std::int64_t order = left ? m : n;
+  if (is_small_product<T>(m, n, order))
+    return Kind::multiply(where, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   for_blocks(m, n, product_time<T>(m * n * order), [&](range rows, range columns) {
     const range own = left ? rows : columns;
     T* const target = c + rows.begin + columns.begin * ldc;

@@ -50,7 +50,7 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   const auto sequential = [&](T* array, std::int64_t length) {
     return core::apply_q(form, side_letter, trans_letter, m, n, k, a, lda, tau, c, ldc, array, length);
   };
-  constexpr std::int64_t tiny = 10;  // for these even the core's advice takes too long
+  constexpr std::int64_t tiny = 16;  // for these even the core's advice takes too long
   // The core goes over all of C for every few reflectors, which takes one thread longer once C is too large for its
   // cache. Complex numbers take longer to multiply than to fetch.
   constexpr std::int64_t large = is_complex<T> ? 2000 : 1500;
