@@ -128,7 +128,7 @@ class small_blocks {
 #ifdef __SANITIZE_ADDRESS__
   static constexpr uint64_t most_bytes = 0;
 #else
-  static constexpr uint64_t most_bytes = returned_block / 8 * 7;  // of the last list before those blocks
+  static constexpr uint64_t most_bytes = returned_block;
 #endif
 
   // Of the calling thread, which shares it with few others.
