@@ -1,4 +1,4 @@
-// How long dense work takes on one core, and how many threads it is worth. All sizes from which threads start
+// How long work takes on one core, and how many threads it is worth. All sizes from which threads start
 // follow from here.
 #pragma once
 
@@ -27,6 +27,20 @@ template <class T>
 constexpr work_time transfer_time(std::int64_t elements) {
   constexpr double byte = 1e-5;
   return work_time(byte * sizeof(T) * static_cast<double>(elements));
+}
+
+// Of entries of sparse lines that are multiplied, or moved. Each line takes as long as three of them.
+template <class T = float>
+constexpr work_time lines_time(std::int64_t lines, std::int64_t entries) {
+  constexpr double entry = is_complex<T> ? 7e-4 : 3.5e-4;
+  return work_time(entry * static_cast<double>(3 * lines + entries));
+}
+
+// What it takes to write elements again that other threads have read: their lines come back from other caches.
+template <class T>
+constexpr work_time take_back_time(std::int64_t elements) {
+  constexpr double line = 0.04;
+  return work_time(line * sizeof(T) / 64 * static_cast<double>(elements));
 }
 
 // What each thread adds to the time of a parallel run.

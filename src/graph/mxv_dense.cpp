@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <numeric>
 
+#include "common/work_time.h"
 #include "src/graph/services.h"
 #include "src/graph/vector_product.h"
 #include "src/runtime/budget.h"
@@ -133,8 +134,8 @@ status multiply(const dense_kernels& kernels, const vector_product& product, boo
   word* const y = fresh ? fresh.data() : w.values.as<word>();
   if (by_rows) {
     const std::int64_t* const bounds = rows.balance.bounds.get();
-    const bool is_small = a.of.entries < least_shared_entries / 2;
-    const std::int64_t parts = is_small || thread_budget() == 1 ? 1 : rows.balance.parts;
+    const work_time work = kernels.takes_any ? lines_time(0, row_count) : lines_time(row_count, a.of.entries);
+    const std::int64_t parts = !is_worth_threads(work) || thread_budget() == 1 ? 1 : rows.balance.parts;
     parallel_run(parts, [&](std::int64_t part) {
       const range own = parts == 1 ? range{0, row_count} : range{bounds[part], bounds[part + 1]};
       arrays.multiply(table, own.begin, own.end, y + own.begin, x.values.data());

@@ -6,6 +6,7 @@
 #include <limits>
 #include <numeric>
 
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 
 namespace ozr::graph {
@@ -56,7 +57,8 @@ status prepare(matrix& of) {
 
 status balance_lines(const compressed_form& form) {
   if (form.balance.bounds) return status::success;
-  const std::int64_t parts = parts_per_thread * thread_budget();
+  const bool is_shared = is_worth_threads(lines_time(form.lines(), form.of().entries));
+  const std::int64_t parts = parts_per_thread * (is_shared ? thread_budget() : 1);
   workspace<std::int64_t> bounds(parts + 1, array_alignment);
   if (!bounds) return status::no_memory;
   std::int64_t empty_lines = 0;

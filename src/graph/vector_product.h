@@ -50,6 +50,7 @@ struct dense_kernels {
   std::int32_t accumulator = OZR_GRAPH_REPLACE;  // by which these join the product with w, if there are any
   pair accumulating = {};
   bool reads_own_type_only = false;  // x has the type of the result
+  bool takes_any = false;            // the first entry of a row settles it
 };
 status multiply_dense(const dense_kernels& kernels, const vector_product& product);
 

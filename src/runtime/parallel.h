@@ -9,9 +9,6 @@
 
 namespace ozr {
 
-// Loops over sparse matrices with fewer entries take longer to start than they save.
-constexpr std::int64_t least_shared_entries = 8192;
-
 // Keeps part i of several runs on the worker that ran it before. Owned by the driver whose runs share it; two
 // runs at the same time must not.
 using affinity = wvt::affinity_partitioner;

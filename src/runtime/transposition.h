@@ -100,9 +100,10 @@ class transposition {
 
  private:
   // Each part has a place for every column: no more of them together than there are entries. Threads have to
-  // meet four times, which few entries don't pay for.
+  // meet four times, and most entries move from one cache to another, which few don't pay for.
   static std::int64_t parts_for(std::int64_t entries, std::int64_t width, std::int64_t threads) {
-    if (entries < 4 * least_shared_entries) return 1;
+    constexpr std::int64_t least_shared = 65536;
+    if (entries < least_shared) return 1;
     return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, threads);
   }
   // One for each column: the place of its next entry from this part.

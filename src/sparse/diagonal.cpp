@@ -36,7 +36,7 @@ status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
                upper_start = storage_array<I>(rows.lines);
   if (!diag_pos || !lower_end || !upper_start) return status::no_memory;
   std::atomic<std::int64_t> missing{0};
-  for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, copy_time<I>(rows), [&](std::int64_t begin, std::int64_t end) {
     std::int64_t own_missing = 0;
     for (std::int64_t row = begin; row < end; ++row) {
       const I* const first = rows.col_index + rows.begin(row);
@@ -63,7 +63,8 @@ workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>&
   const std::int64_t size = rows.entry_size;
   workspace<T> entries = storage_array<T>(rows.lines * size);
   if (!entries) return entries;
-  for_row_ranges(rows.lines, rows.lines * size, [&](std::int64_t begin, std::int64_t end) {
+  const work_time work = lines_time<T>(rows.lines, rows.lines * size);
+  for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       T* const entry = entries.data() + row * size;
       std::int64_t p = record.diag_pos[row];
@@ -86,7 +87,7 @@ status invert_elements(const row_view<I>& rows, const T* entries, diagonal_recor
   workspace<T> inverses = storage_array<T>(rows.lines * n);
   if (!inverses) return status::no_memory;
   std::atomic<std::int64_t> zeros{0};
-  for_row_ranges(rows.lines, rows.lines * n, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, lines_time<T>(rows.lines * n, 0), [&](std::int64_t begin, std::int64_t end) {
     std::int64_t own_zeros = 0;
     for (std::int64_t row = begin; row < end; ++row) {
       for (std::int64_t i = 0; i < n; ++i) {
@@ -111,7 +112,8 @@ status factor_blocks(const row_view<I>& rows, bool column_major, const T* entrie
   workspace<std::int64_t> pivots = storage_array<std::int64_t>(rows.lines * n);
   if (!factors || !pivots) return status::no_memory;
   std::atomic<std::int64_t> singular{0};
-  for_row_ranges(rows.lines, rows.lines * size * n, [&](std::int64_t begin, std::int64_t end) {
+  const work_time work = lines_time<T>(0, rows.lines * size * n);
+  for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
     const single_thread_scope one_thread;
     for (std::int64_t row = begin; row < end; ++row) {
       const T* const from = entries + row * size;

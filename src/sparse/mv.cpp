@@ -44,7 +44,7 @@ void multiply(const dense_product<T, I>& product) {
   const operand<T, I>& a = product.a;
   if (!product.how.gathers()) return core::run(product, 0, a.lines);
   // Columns of a dense matrix cost a quarter of the first, as they follow each other.
-  for_row_ranges(a.lines, a.total() * a.entry_size * ((product.columns + 3) / 4),
+  for_row_ranges(a.lines, element_time<T>(a) * (1 + product.columns / 4),
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
 }
 

@@ -13,7 +13,7 @@ namespace ozr::sparse {
 template <class I>
 bool is_sorted(const row_view<I>& lines) {
   std::atomic<bool> sorted{true};  // only a hint to the others to stop, until the loop has ended
-  for_row_ranges(lines.lines, lines.total(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(lines.lines, index_time(lines) / 4, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t line = begin; line < end && sorted.load(std::memory_order_relaxed); ++line) {
       const I* const first = lines.col_index + lines.begin(line);
       if (!std::is_sorted(first, first + lines.length(line))) sorted.store(false, std::memory_order_relaxed);
@@ -26,7 +26,8 @@ namespace {
 
 template <class I, class... E>
 void order_lines(const row_view<I>& lines, I* col_index, const companion<E>&... moving) {
-  for_row_ranges(lines.lines, lines.total() * lines.entry_size, [&](std::int64_t begin, std::int64_t end) {
+  const work_time walk = element_time<float>(lines), work = is_sorted(lines) ? walk / 4 : 16 * walk;
+  for_row_ranges(lines.lines, work, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t line = begin; line < end; ++line) {
       const std::int64_t first = lines.begin(line);
       sort_row(col_index + first, lines.length(line),

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "common/sparse/row_view.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
@@ -23,18 +25,39 @@ class row_places {
   const bool borrowed_;
 };
 
-// Fewer entries are done before other threads have begun.
-constexpr std::int64_t least_shared_rows_entries = 12288;
+// How long a walk over the indices of a matrix takes, and one over its elements.
+template <class I>
+work_time index_time(const row_view<I>& rows) {
+  return lines_time(rows.lines, rows.total());
+}
+template <class T, class I>
+work_time element_time(const row_view<I>& rows) {
+  return lines_time<T>(rows.lines, rows.total() * rows.entry_size);
+}
 
-// Calls kernel(begin, end) for ranges that cover [0, rows) once. `entries` estimates the work. Where the cuts
-// fall depends on the machine, so what a kernel computes for a row mustn't depend on them.
+// What threads can share of a walk that copies the elements. What this thread has written before, or reads next, lies
+// in its cache, and they wait for it.
+template <class T, class I>
+work_time copy_time(const row_view<I>& rows) {
+  constexpr work_time wait{15};
+  return element_time<T>(rows) - wait;
+}
+
+// Calls kernel(begin, end) for ranges that cover [0, rows) once. Where the cuts fall depends on the machine, so what
+// a kernel computes for a row mustn't depend on them.
 template <class Kernel>
-void for_row_ranges(std::int64_t rows, std::int64_t entries, const Kernel& kernel) {
+void for_row_ranges(std::int64_t rows, work_time work, const Kernel& kernel) {
   if (rows <= 0) return;
-  if (rows == 1 || entries < least_shared_rows_entries || thread_budget() == 1)
+  if (rows == 1 || !is_worth_threads(work) || thread_budget() == 1)
     return void(kernel(std::int64_t{0}, rows));
-  const row_places places;
-  wvt::parallel_for(0, rows, 1, places.cut(), kernel);
+  const std::int64_t threads = threads_worth(work, machine_cores());
+  if (threads == machine_cores()) {
+    const row_places places;
+    return wvt::parallel_for(0, rows, 1, places.cut(), kernel);
+  }
+  // Few threads are done before each has found the rows that it had.
+  const std::int64_t pieces = std::min<std::int64_t>(threads, thread_budget());
+  wvt::parallel_for(0, rows, (rows - 1) / pieces + 1, wvt::simple_partitioner{}, kernel);
 }
 
 }  // namespace ozr::sparse

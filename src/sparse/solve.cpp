@@ -76,7 +76,7 @@ status solve_lines(const handle<I>& matrix, operation op, const descriptor& how,
   }
   // Columns that share a cache line or a pass over the matrix stay together.
   constexpr std::int64_t together = 8;
-  for_row_ranges((sides.columns + together - 1) / together, a.total() * a.entry_size * sides.columns,
+  for_row_ranges((sides.columns + together - 1) / together, element_time<T>(a) * (1 + sides.columns / 4),
                  [&](std::int64_t begin, std::int64_t end) {
                    core::run(solve, begin * together, std::min(end * together, sides.columns));
                  });

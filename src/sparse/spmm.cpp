@@ -7,7 +7,7 @@ template <class T, class I>
 status multiply(const result_request& request, const operand<T, I>& a, const operand<T, I>& b,
                 result_part formed, std::int64_t base, I** row_start, I** col_index, T** values) {
   result_arrays<I, T> arrays(request, row_start, col_index, values);
-  const std::int64_t parts = result_parts(a.lines);
+  const std::int64_t parts = result_parts(a.lines, longest_product<T>(a.total(), b));
   const result_marks<I> marks(parts, b.width);
   const skipped_entries<I> skipped(parts, formed == result_part::all ? 0 : b.lines);
   if (!marks || !skipped) return status::no_memory;

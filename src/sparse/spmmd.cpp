@@ -18,7 +18,7 @@ status multiply(const operand<T, I>& a, const operand<T, I>& b, T alpha, T beta,
       a, b, alpha, beta, c, b.width * b.block_size, by_rows ? ldc : 1, by_rows ? 1 : ldc};
   if (!has_room(layout, a.lines * a.block_size, product.columns, ldc)) return status::invalid;
   // Rows of C are written whole, however few entries A has.
-  for_row_ranges(a.lines, a.lines * a.block_size * product.columns,
+  for_row_ranges(a.lines, lines_time<T>(0, a.lines * a.block_size * product.columns),
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
   return status::success;
 }

@@ -56,14 +56,18 @@ T* work_vector(const schedule_use<I>& use, const solve_schedule<I>& schedule, st
 // Vectors on their way into the order of a renumbered schedule, and back. Both loops go by rows: the places
 // of a wave follow the order of its rows roughly, so that few cache lines are in use at a time.
 template <class T, class I>
+work_time move_time(const solve_schedule<I>& schedule) {
+  return lines_time<T>(0, 2 * schedule.rows());
+}
+template <class T, class I>
 void copy_to_places(const solve_schedule<I>& schedule, const T* from, T* to) {
-  for_row_ranges(schedule.rows(), schedule.rows(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(schedule.rows(), move_time<T>(schedule), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) to[schedule.row_place[row]] = from[row];
   });
 }
 template <class T, class I>
 void copy_to_rows(const solve_schedule<I>& schedule, const T* from, T* to) {
-  for_row_ranges(schedule.rows(), schedule.rows(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(schedule.rows(), move_time<T>(schedule), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) to[row] = from[schedule.row_place[row]];
   });
 }

@@ -64,7 +64,10 @@ status multiply(std::int32_t stage, operation op, const operand<T, I>& a, const 
   if (!fits_together || (a.block_size > 1 && middle.blocks_by_columns != b_by_columns))
     return status::invalid;
 
-  const std::int64_t parts = result_parts(left.lines);
+  // A row of A B has no more entries than B has columns.
+  const work_time most =
+      longest_product<T>(left.total(), middle) + longest_product<T>(left.lines * middle.width, right);
+  const std::int64_t parts = result_parts(left.lines, most);
   const result_marks<I> marks(parts, right.width);
   const skipped_entries<I> skipped(parts, right.lines);
   const left_rows<T, I> rows_of_ab(parts, middle, request.values);

@@ -13,8 +13,10 @@ void multiply_transposed(const gram_product<T, I>& product) {
   // Every piece looks at all indices of A, so there are few. With two a thread, the longest takes no more
   // than a thread's share of a triangle.
   constexpr std::int64_t pieces_per_thread = 2;
-  const std::int64_t n = product.columns, threads = result_parts(n);
-  if (threads == 1 || product.a.total() + n * n / 2 < least_shared_entries) return core::run(product, 0, n);
+  const std::int64_t n = product.columns;
+  const std::int64_t threads =
+      threads_worth(lines_time<T>(0, product.a.total() + n * n / 2), result_parts(n));
+  if (threads == 1) return core::run(product, 0, n);
   const std::int64_t pieces = std::min(n, pieces_per_thread * threads);
   parallel_pieces(threads, pieces, [&](std::int64_t piece) {
     const range rows = share(piece, pieces, n);
@@ -40,7 +42,7 @@ status multiply(operation op, handle<I>* matrix, T alpha, T beta, T* c, dense_la
 
   ready = prepare(*matrix, operation::conj_transposed, transposed);
   if (ready != status::success) return ready;
-  const std::int64_t parts = result_parts(a.lines);
+  const std::int64_t parts = result_parts(a.lines, longest_product<T>(a.total(), transposed));
   const part_lines<I> skipped(parts, transposed.lines, I{0});
   if (!skipped) return status::no_memory;
   share_result_rows(parts, a.lines, [&](std::int64_t part, const range& rows) {
@@ -61,7 +63,8 @@ status multiply_around(operation op, handle<I>* matrix, const T* b, dense_layout
   const status ready = prepare(*matrix, transposes(op) ? operation::conj_transposed : op, s);
   if (ready != status::success) return ready;
   if (ldb < s.width || ldc < s.lines) return status::invalid;
-  const std::int64_t parts = result_parts(s.lines);
+  // Each entry meets a row of B.
+  const std::int64_t parts = result_parts(s.lines, 4.0 * s.width * lines_time<T>(0, s.total()));
   const workspace<T> rows_of_sb(parts * s.width);
   if (!rows_of_sb) return status::no_memory;
   const bool by_rows = c_layout == dense_layout::row_major;

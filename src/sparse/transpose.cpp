@@ -67,7 +67,7 @@ status complete_values(storage_format format, storage<I>& matrix, bool conjugate
   const std::int64_t first = count > 0 ? lines.begin(0) * lines.entry_size : 0;
   if (!wanted) wanted = storage_array<T>(first + count).release_to_owner();
   if (!wanted) return status::no_memory;
-  for_row_ranges(count, count, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(count, transfer_time<T>(2 * count), [&](std::int64_t begin, std::int64_t end) {
     std::transform(other + first + begin, other + first + end, static_cast<T*>(wanted) + first + begin,
                    conjugate<T>);
   });

@@ -26,6 +26,12 @@ row_view<I> view_of(const line_arrays<I, T>& arrays, const row_view<I>& like) {
   return view;
 }
 
+// Of a step that looks at all entries, and copies what belongs to it.
+template <class T, class I>
+work_time step_time(const row_view<I>& rows) {
+  return element_time<T>(rows) + copy_time<T>(rows);
+}
+
 // The strict triangle, with indices from 0 and sorted rows.
 template <class I, class T>
 bool pick_triangle(const row_view<I>& rows, const T* values, bool lower, line_arrays<I, T>& picked) {
@@ -34,7 +40,7 @@ bool pick_triangle(const row_view<I>& rows, const T* values, bool lower, line_ar
   };
   workspace<I> length(rows.lines);
   if (!length) return false;
-  for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, index_time(rows), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       I count = 0;
       for (std::int64_t p = rows.begin(row); p < rows.end(row); ++p) count += belongs(row, p);
@@ -47,7 +53,7 @@ bool pick_triangle(const row_view<I>& rows, const T* values, bool lower, line_ar
   picked.row_start[0] = 0;
   std::partial_sum(length.begin(), length.end(), picked.row_start.data() + 1);
 
-  for_row_ranges(rows.lines, rows.total() * size, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, step_time<T>(rows), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       const std::int64_t first = picked.row_start[row];
       std::int64_t to = first;
@@ -126,7 +132,7 @@ status build_triangle(const handle<I>& matrix, bool lower, record_owner<storage<
     joined.row_start[row] = static_cast<I>(left.row_start[row] + right.row_start[row] + row);
   }
   std::atomic<std::int64_t> missing{0};
-  for_row_ranges(n, entries * size, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(n, step_time<T>(rows), [&](std::int64_t begin, std::int64_t end) {
     std::int64_t own_missing = 0;
     for (std::int64_t row = begin; row < end; ++row) {
       std::int64_t to = joined.row_start[row];
@@ -173,7 +179,7 @@ bool has_same_values(const handle<I>& matrix, bool lower, const storage<I>& copy
   const T* const copied = static_cast<const T*>(copy.values);
   if (!values || rows.entry_size > 1) return false;
   std::atomic<bool> is_same{true};
-  for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, index_time(rows), [&](std::int64_t begin, std::int64_t end) {
     bool same = true;
     for (std::int64_t row = begin; row < end && same; ++row) {
       const std::int64_t diagonal = copy.diagonal->diag_pos[row];
@@ -204,7 +210,7 @@ bool stores_diagonal(const row_view<I>& rows, std::int64_t row) {
 template <class T, class I>
 void set_added_entries(const row_view<I>& rows, storage<I>& copy, T* values, diagonal_kind diagonal) {
   const T element = diagonal == diagonal_kind::unit ? T{1} : T{};
-  for_row_ranges(rows.lines, rows.total(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, index_time(rows), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       if (stores_diagonal(rows, row)) continue;
       T* const block = values + copy.diagonal->diag_pos[row] * rows.entry_size;
@@ -221,7 +227,7 @@ workspace<T> hermitian_values(const handle<I>& matrix, const storage<I>& copy, b
   workspace<T> values = storage_array<T>(rows.total() * size);
   if (!values) return values;
   const T* const plain = static_cast<const T*>(copy.values);
-  for_row_ranges(rows.lines, rows.total() * size, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, step_time<T>(rows), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       const std::int64_t first = rows.begin(row) * size, last = rows.end(row) * size;
       const std::int64_t diagonal = copy.diagonal->diag_pos[row] * size;

@@ -11,6 +11,7 @@
 #include "common/core/sparse_kernels.h"
 #include "common/core/tuning.h"
 #include "common/share.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/sparse/storage.h"
@@ -63,9 +64,27 @@ class result_arrays : public line_arrays<I, T> {
   T** values_;
 };
 
-// How many threads work on a result, each with work space of its own.
-inline std::int64_t result_parts(std::int64_t rows) {
-  return std::clamp<std::int64_t>(rows, 1, thread_budget());
+// From here on threads make up for their start, and for results that come from other caches.
+inline work_time worth_other_threads() {
+  return std::chrono::nanoseconds(core::tuned("nanoseconds worth other threads", 100'000));
+}
+
+// How many threads may work on a result, each with work space of its own. `most` is what it takes at worst, where
+// that is known.
+inline std::int64_t result_parts(std::int64_t rows, work_time most = work_time::max()) {
+  if (rows <= 1 || most < worth_other_threads()) return 1;
+  return std::min<std::int64_t>(rows, thread_budget());
+}
+
+// The most that so many entries take in a product: each of them meets the longest row of the other matrix. Where
+// nobody has told how many rows that has, a full one.
+template <class T, class I>
+work_time longest_product(std::int64_t entries, const row_view<I>& other) {
+  std::int64_t longest = other.lines > 0 ? 0 : other.width;
+  for (std::int64_t line = 0; line < other.lines; ++line) longest = std::max(longest, other.length(line));
+  constexpr int walks = 4;  // that take as long
+  return walks * static_cast<double>(longest * other.entry_size * other.block_size) *
+         lines_time<T>(0, entries);
 }
 
 // Calls body(part, rows) for ranges that cover all rows once. Whoever is free takes the next range: rows may
@@ -80,12 +99,12 @@ void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body) 
   if (ranges <= 1) return void(body(std::int64_t{0}, range{0, rows}));
 
   using clock = std::chrono::steady_clock;
-  const std::chrono::nanoseconds worth_sharing{core::tuned("nanoseconds worth other threads", 100'000)};
+  const work_time worth_sharing = worth_other_threads();
   const auto first_guess = worth_sharing / 50;
   const std::int64_t longest_step = std::max<std::int64_t>(ranges / 8, 32);
   const clock::time_point start = clock::now();
   std::int64_t done = 0;
-  for (clock::duration spent{}; spent < first_guess || spent * (ranges - done) < worth_sharing * done;
+  for (work_time spent{}; spent < first_guess || spent * (ranges - done) < worth_sharing * done;
        spent = clock::now() - start) {
     const std::int64_t end = std::min(ranges, done + std::clamp<std::int64_t>(4 * done, 2, longest_step));
     body(std::int64_t{0}, range{share(done, ranges, rows).begin, share(end - 1, ranges, rows).end});
@@ -143,18 +162,24 @@ status run_two_pass(const result_request& request, std::int64_t parts, std::int6
 template <class I>
 class part_lines {
  public:
-  part_lines(std::int64_t parts, std::int64_t length, I initial) : length_(length), numbers_(parts * length) {
-    if (!numbers_) return;
-    // Filling few of them is quicker than calling threads for it.
-    const std::int64_t at_once = parts * length < 4 * least_shared_entries ? parts : 1;
-    parallel_run(parts / at_once,
-                 [&](std::int64_t part) { std::fill_n(of_part(part), at_once * length, initial); });
+  part_lines(std::int64_t parts, std::int64_t length, I initial)
+      : length_(length), initial_(initial), numbers_(parts * (1 + length)) {
+    for (std::int64_t part = 0; numbers_ && part < parts; ++part) is_filled(part) = false;
   }
   explicit operator bool() const { return static_cast<bool>(numbers_); }
-  I* of_part(std::int64_t part) const { return numbers_.data() + part * length_; }
+  // A part fills its line when it first asks for it: many parts never begin.
+  I* of_part(std::int64_t part) const {
+    I* const line = &is_filled(part) + 1;
+    if (!std::exchange(is_filled(part), true)) std::fill_n(line, length_, initial_);
+    return line;
+  }
 
  private:
+  // Before each line.
+  I& is_filled(std::int64_t part) const { return numbers_[part * (1 + length_)]; }
+
   std::int64_t length_;
+  I initial_;
   workspace<I> numbers_;
 };
 

@@ -129,7 +129,7 @@ struct packing {
   void (*fill)(const source<T, I>&, const range&, const sparse_result<T, I>&);
 
   status run(const result_request& request, const source<T, I>& from, line_arrays<I, T>& arrays) const {
-    const std::int64_t parts = result_parts(from.groups());
+    const std::int64_t parts = result_parts(from.groups(), 16 * element_time<T>(from.rows));
     const std::int64_t room = from.longest_group();
     const workspace<I> scratch(parts * room);
     if (!scratch) return status::no_memory;
@@ -203,7 +203,7 @@ status multiply(const handle<I>& matrix, const plan_node<I>& plan, const dense_p
                                   p.alpha, p.in, p.beta, p.out}};
   // As many entries take that long when they are read row by row.
   constexpr std::int64_t tenths = Copy == &analysis_block<I>::slab_copy ? 4 * packed_height : 8;
-  for_row_ranges(copy.count, copy.start[copy.count] * tenths / 10,
+  for_row_ranges(copy.count, lines_time<T>(0, copy.start[copy.count] * tenths / 10),
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
   return status::success;
 }

@@ -154,7 +154,7 @@ status link_groups(const triangle_pattern<I>& entries, const draft<I>& made, lin
   const std::int64_t rows = start[made.groups];
   const workspace<I> group_of(rows);
   if (!group_of) return status::no_memory;
-  for_row_ranges(made.groups, rows, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(made.groups, transfer_time<I>(rows), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t group = begin; group < end; ++group)
       std::fill(group_of.data() + start[group], group_of.data() + start[group + 1], static_cast<I>(group));
   });
@@ -290,10 +290,10 @@ bool order_tasks(const draft<I>& made, I* list) {
 // they do where they save less than it takes to start them.
 template <class I>
 std::int64_t threads_for(const draft<I>& made) {
-  constexpr double start = 4096;  // in rows
   const double saved = static_cast<double>(made.group_row_start[made.groups]) * (1 - 1 / made.width);
-  return made.width < 2 || saved < start ? 1
-                                         : std::min<std::int64_t>(made.tasks, std::llround(2 * made.width));
+  return made.width < 2 || saved < least_saved_rows
+             ? 1
+             : std::min<std::int64_t>(made.tasks, std::llround(2 * made.width));
 }
 
 // Several arrays in one block.

@@ -6,6 +6,9 @@
 
 namespace ozr::sparse {
 
+// What threads have to save in a sweep to make up for their start, in rows. Fewer rows are for one thread.
+inline constexpr std::int64_t least_saved_rows = 4096;
+
 // A schedule, still without slices, that keeps the order of any two rows that an entry connects: it serves
 // the entries and their mirror images, on both sides of the diagonal. Rows are sorted, and there is one at
 // least; columns without a row are ignored. The schedule depends on the entries alone, not on the machine or

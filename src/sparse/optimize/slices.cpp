@@ -18,7 +18,8 @@ namespace {
 template <class I, class Visit>
 void slice_walk(const solve_schedule<I>& schedule, const Visit& visit) {
   const I* const start = schedule.group_row_start;
-  for_row_ranges(schedule.group_count, schedule.rows(), [&](std::int64_t begin, std::int64_t end) {
+  const work_time work = 8 * lines_time(schedule.rows(), 0);  // for the entries of these rows
+  for_row_ranges(schedule.group_count, work, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t group = begin; group < end; ++group) {
       std::int64_t number = schedule.group_first_slice[group];
       for (std::int64_t row = start[group]; row < start[group + 1]; row += packed_height) {
@@ -113,7 +114,7 @@ status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_
     }
   };
   const auto for_long_rows = [&](const auto& visit) {
-    for_row_ranges(count, count * longest, [&](std::int64_t begin, std::int64_t end) {
+    for_row_ranges(count, lines_time(0, count * longest), [&](std::int64_t begin, std::int64_t end) {
       for (std::int64_t k = begin; k < end; ++k) visit_entries(k, visit);
     });
   };
@@ -251,7 +252,9 @@ status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T,
       sort_row(columns, count, companion<T>{values});
     }
   };
-  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), result_parts(rows), rows, 0, 1, copy, pass);
+  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false),
+                      result_parts(rows, 16 * lines_time<T>(rows, entries_of(side, rows))), rows, 0, 1, copy,
+                      pass);
 }
 
 template <class T, class I>

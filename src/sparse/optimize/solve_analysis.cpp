@@ -91,7 +91,7 @@ status divide_by_diagonal(const handle<I>& matrix, const plan_node<I>& plan, con
                           const right_hand_sides<T>& sides) {
   const bool unit = how.diagonal == diagonal_kind::unit, conjugated = plan.op == operation::conj_transposed;
   const T* const inverse = static_cast<const T*>(matrix.storage->diagonal->inv_diag);
-  for_row_ranges(matrix.rows, matrix.rows, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(matrix.rows, transfer_time<T>(3 * matrix.rows), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t i = begin; i < end; ++i) {
       const T factor = unit ? T(1) : conjugated ? conjugate(inverse[i]) : inverse[i];
       sides.y[i] = times(factor, times(sides.alpha, sides.x[i]));
@@ -115,7 +115,8 @@ status divide_by_blocks(const handle<I>& matrix, const plan_node<I>& plan, const
   if (!unit && (!(n == 1 ? inverse : factors) || !can_divide_by_diagonal(*from, how))) {
     return status::unsupported;
   }
-  for_row_ranges(from->rows, from->rows * n * n * sides.columns, [&](std::int64_t begin, std::int64_t end) {
+  const work_time work = lines_time<T>(0, from->rows * n * n * sides.columns);
+  for_row_ranges(from->rows, work, [&](std::int64_t begin, std::int64_t end) {
     const single_thread_scope one_thread;
     for (std::int64_t row = begin; row < end; ++row) {
       for (std::int64_t j = 0; j < sides.columns; ++j) {
@@ -154,7 +155,7 @@ void run_step(const schedule_use<I>& use, const group_update<T, I>& down, bool w
   const bool is_shared = use && down.schedule->threads > 1 && thread_budget() > 1;
   if (is_shared && down.rule == row_rule::relax && down.schedule->upper.apart.count > 0) {
     const update sums = {.schedule = down.schedule, .rule = row_rule::sum_upper, .in = nullptr, .out = x};
-    for_row_ranges(down.schedule->group_count, entries,
+    for_row_ranges(down.schedule->group_count, lines_time<T>(0, entries),
                    [&](std::int64_t begin, std::int64_t end) { core::run(sums, begin, end); });
   }
   // rest := b - L x, x := inv(D) (rest - U x)
@@ -164,7 +165,7 @@ void run_step(const schedule_use<I>& use, const group_update<T, I>& down, bool w
   if (!with_product) return;
   // rest := rest + L x, since rest is (D + U) x now
   const update product = {down.schedule, row_rule::add_lower, nullptr, T(1), x, down.rest};
-  for_row_ranges(down.schedule->group_count, entries,
+  for_row_ranges(down.schedule->group_count, lines_time<T>(0, entries),
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
 }
 
@@ -190,7 +191,8 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
 
   // No sweep writes the x of columns without a row.
   const bool from_zero = step.alpha == T(0) && matrix.columns == rows;
-  if (step.alpha != T(1) && !from_zero) for_row_ranges(matrix.columns, matrix.columns, scale_x);
+  if (step.alpha != T(1) && !from_zero)
+    for_row_ranges(matrix.columns, transfer_time<T>(2 * matrix.columns), scale_x);
   using update = group_update<T, I>;
   const row_rule relax = from_zero ? row_rule::relax_from_zero : row_rule::relax;
   if (!schedule.row_place) {
@@ -262,7 +264,8 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
 
   // A single thread only gains from the slices.
   constexpr int worth_a_schedule = 4, worth_the_slices = 64;
-  const bool has_threads = thread_budget() > 1, pays_alone = plan.expected_calls >= worth_the_slices;
+  const bool has_threads = matrix.rows > least_saved_rows && thread_budget() > 1,
+             pays_alone = plan.expected_calls >= worth_the_slices;
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies &&
       (pays_alone || (has_threads && plan.expected_calls >= worth_a_schedule))) {

@@ -53,7 +53,7 @@ bool row_waves<I>::renumber(const I* group_start, std::int64_t groups, I* row_pl
     const row_facts& own = rows_[row];
     list[next[own.wave]++] = {own.wave, std::uint32_t{own.earlier} << 16 | own.later, row};
   }
-  for_row_ranges(groups, rows_.size(), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(groups, 8 * lines_time(rows_.size(), 0), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t group = begin; group < end; ++group) {
       std::sort(list.data() + group_start[group], list.data() + group_start[group + 1]);
       for (I place = group_start[group]; place < group_start[group + 1]; ++place)
