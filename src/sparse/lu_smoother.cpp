@@ -1,5 +1,5 @@
-// The LU smoother: all threads compute the residual, one solves with the two triangles. An analysis tells
-// where they end.
+// The LU smoother, on one thread: the solves with the two triangles take longest, and would lose more by vectors in
+// other caches than threads save in the residual. An analysis tells where the triangles end.
 #include <algorithm>
 
 #include "common/element.h"
@@ -40,7 +40,8 @@ status smooth(operation op, const handle<I>* matrix, const descriptor& how, cons
   const workspace<T> residual(rows + a.block_size);
   if (!residual) return status::no_memory;
   std::copy_n(b, rows, residual.data());
-  multiply(dense_product<T, I>{.a = a, .alpha = T(-1), .in = x, .beta = T(1), .out = residual.data()});
+  core::run(dense_product<T, I>{.a = a, .alpha = T(-1), .in = x, .beta = T(1), .out = residual.data()}, 0,
+            a.lines);
   smoother_solve<T, I> solve = {a, a, diagonal, inverse_blocks, residual.data(), x};
   const plan_node<I>* const plan = find_plan(matrix->plans[lu_smoother_plans], op, how);
   if (plan) reinterpret_cast<prepared_triangles<T, I>*>(plan->callback)(*matrix, solve);

@@ -1,10 +1,11 @@
 // symgs and symgs_mv. A plan's function comes first; without one a single thread takes the matrix as it is
-// stored, and all of them compute the product.
+// stored, and all of them compute a long product.
 #include "src/sparse/symgs.h"
 
 #include "common/workspace.h"
 #include "src/sparse/call.h"
 #include "src/sparse/products.h"
+#include "src/sparse/row_loop.h"
 #include "src/spblas/dense_lines.h"
 
 namespace ozr::sparse {
@@ -14,10 +15,12 @@ void step_by_rows(const operand<T, I>& a, const interpretation& read, const gaus
                   T* rest) {
   spblas::scale(spblas::vector_lines(step.x, a.width), step.alpha);
   core::run(symmetric_sweep<T, I>{a, read, step.b, step.x, rest}, 0, a.lines);
-  if (step.y) {
-    multiply(
-        dense_product<T, I>{.a = a, .how = read, .alpha = T(1), .in = step.x, .beta = T(0), .out = step.y});
-  }
+  if (!step.y) return;
+  const dense_product<T, I> product{
+      .a = a, .how = read, .alpha = T(1), .in = step.x, .beta = T(0), .out = step.y};
+  // The next step of this thread writes x again.
+  const bool is_shared = is_worth_threads(element_time<T>(a) - take_back_time<T>(a.width));
+  is_shared ? multiply(product) : core::run(product, 0, a.lines);
 }
 #define OZR_INSTANTIATE(p, T, w, I) \
   template void step_by_rows(const operand<T, I>&, const interpretation&, const gauss_seidel_step<T>&, T*);
