@@ -84,17 +84,23 @@ status build_arrays(const handle<I>& matrix, operation op, csr_arrays<I, T>& res
   line_arrays<I, T> arrays;
   status made;
   if (matrix.format == storage_format::coo) {
-    const auto& coo = *reinterpret_cast<const coo_storage<I>*>(matrix.storage);
-    result.rows = coo.rows;
-    result.columns = coo.columns;
-    made = coo_to_csr(coo, arrays);
+    auto list = *reinterpret_cast<const coo_storage<I>*>(matrix.storage);
+    if (op != operation::plain) {
+      std::swap(list.rows, list.columns);
+      std::swap(list.row_index, list.col_index);
+    }
+    result.rows = list.rows;
+    result.columns = list.columns;
+    made = coo_to_csr(list, arrays);
+    if (made == status::success && op == operation::conj_transposed && arrays.values)
+      std::transform(arrays.values.begin(), arrays.values.end(), arrays.values.begin(), conjugate<T>);
   } else {
     result.rows = std::int64_t{matrix.storage->rows} * matrix.storage->block_size;
     result.columns = std::int64_t{matrix.storage->columns} * matrix.storage->block_size;
     made = expand_blocks(matrix, arrays);
   }
   if (made != status::success) return made;
-  if (op != operation::plain) {
+  if (op != operation::plain && matrix.format != storage_format::coo) {
     const row_view<I> rows(result.rows, result.columns, arrays.row_start[0], arrays.row_start.data(),
                            arrays.col_index.data());
     line_arrays<I, T> transposed;
