@@ -12,6 +12,7 @@
 #include "common/core/lapack.h"
 #include "common/core/reflectors.h"
 #include "common/share.h"
+#include "common/work_time.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -66,7 +67,9 @@ std::int64_t generate_q(std::int64_t m, std::int64_t n, std::int64_t k, T* a, st
   };
   const std::int64_t threads = thread_budget();
   const bool valid = 0 <= k && k <= n && n <= m && lda >= m;
-  if (threads == 1 || !valid) return sequential(work, lwork);
+  // LAPACK's way suits one thread, but for medium sizes, whose last columns it takes one by one.
+  const bool suits_core = threads == 1 && (lwork == -1 || product_time<T>(m * n * k) >= work_time(500));
+  if (suits_core || !valid) return sequential(work, lwork);
   if (n == 0) {
     *work = T(1);
     return 0;
