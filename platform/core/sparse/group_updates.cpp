@@ -18,6 +18,10 @@ using namespace ozr::sparse;
 // How many slots ahead values are fetched. Slices are too short for the processor to see it coming.
 constexpr int64_t slots_ahead = 64;
 
+// How many slices ahead the results of other rows are fetched. Mostly another thread has just written them, and where
+// the processor only asks for them in passing, it depends on the length of the code whether they come in time.
+constexpr int64_t slices_ahead = 4;
+
 // Rows are mostly in the cache of another thread, which has read them in the sweep before. Asking for the
 // right to write them this many rows ahead saves a quarter of the time.
 constexpr int64_t rows_ahead = 192;
@@ -94,6 +98,7 @@ class slice_view {
     if (!slice_.is_regular) return add_slots(values_, col_index_, slice_.outer_width, x, way, sums);
     for (int64_t slot = 0; slot < slice_.outer_width; ++slot) {
       __builtin_prefetch(values_ + (slot + way * slots_ahead) * packed_height);
+      __builtin_prefetch(x + col_index_[slot] + way * slices_ahead * packed_height);
       sums.add(values_ + slot * packed_height, x + col_index_[slot]);
     }
   }
