@@ -33,9 +33,10 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
   const operand<T, I> a(format, *a_from, conjugated ? a_from->conj_values : a_from->values);
 
   const bool sorted = is_sorted<I>(a) && is_sorted<I>(b);
-  constexpr int walks = 8;  // that take as long as the longer pass
-  const std::int64_t parts = result_parts(b.lines, walks * (element_time<T>(a) + element_time<T>(b))),
-                     base = std::min(a.base, b.base);
+  // To compare columns takes as long as eight walks over them. Elements are only moved.
+  const std::int64_t elements = a.total() * a.entry_size + b.total() * b.entry_size;
+  const work_time most = 8 * (index_time<I>(a) + index_time<I>(b)) + transfer_time<T>(4 * elements);
+  const std::int64_t parts = result_parts(b.lines, most), base = std::min(a.base, b.base);
   const result_marks<I> marks(parts, sorted ? 0 : b.width);
   if (!marks) return status::no_memory;
   line_arrays<I, T> arrays;
