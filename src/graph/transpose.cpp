@@ -29,7 +29,7 @@ template <class P, class I, class V>
 status transpose_into(const compressed_form& target, const source_lines<P, I>& source, const V* values,
                       type_code value_type) {
   const std::int64_t entries = source.pointers[source.lines] - source.pointers[0];
-  const transposition<P, source_lines<P, I>> places(source, entries, thread_budget());
+  const transposition<P, source_lines<P, I>> places(source, entries, budgeted_threads);
   workspace<P> pointers(target.lines() + 1, array_alignment);
   workspace<I> indices(entries, array_alignment);
   workspace<V> moved(values ? entries : 0, array_alignment);

@@ -13,9 +13,14 @@
 
 #include "common/share.h"
 #include "common/workspace.h"
+#include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
 namespace ozr {
+
+// The calling thread's budget. Only many entries ask for it: a process finds out its processors at the first question,
+// which takes longer than to transpose thousands.
+constexpr std::int64_t budgeted_threads = wvt::most_threads;
 
 // `Lines` tells about the matrix; positions and columns count from 0:
 //
@@ -103,8 +108,9 @@ class transposition {
   // meet four times, and most entries move from one cache to another, which few don't pay for.
   static std::int64_t parts_for(std::int64_t entries, std::int64_t width, std::int64_t threads) {
     constexpr std::int64_t least_shared = 65536;
-    if (entries < least_shared) return 1;
-    return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, threads);
+    if (threads == 1 || entries < least_shared) return 1;
+    const std::int64_t most = std::min<std::int64_t>(threads, thread_budget());
+    return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, most);
   }
   // One for each column: the place of its next entry from this part.
   P* next_of(std::int64_t part) const { return next_.data() + part * lines_.width; }

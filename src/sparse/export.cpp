@@ -4,6 +4,7 @@
 
 #include "common/element.h"
 #include "ozr/sparse.h"
+#include "src/runtime/transposition.h"
 #include "src/sparse/convert.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"
@@ -105,7 +106,7 @@ status build_arrays(const handle<I>& matrix, operation op, csr_arrays<I, T>& res
                            arrays.col_index.data());
     line_arrays<I, T> transposed;
     made = transpose_arrays(rows, arrays.values.data(), op == operation::conj_transposed,
-                            repeated_entries::reversed, thread_budget(), transposed);
+                            repeated_entries::reversed, budgeted_threads, transposed);
     if (made != status::success) return made;
     arrays = std::move(transposed);
     std::swap(result.rows, result.columns);

@@ -82,7 +82,7 @@ status build_transposed(handle<I>& matrix, operation op) {
   if (!transposed) return status::no_memory;
   line_arrays<I, T> arrays;
   const status built = transpose_arrays(row_view<I>(matrix), static_cast<const T*>(own.values), conjugated,
-                                        repeated_entries::reversed, thread_budget(), arrays);
+                                        repeated_entries::reversed, budgeted_threads, arrays);
   if (built != status::success) return built;
 
   install_arrays(*transposed, arrays);
@@ -110,7 +110,7 @@ status renew_transposed(handle<I>& matrix) {
   const bool conjugated = !kept.values, has_both = kept.values && kept.conj_values;
   line_arrays<I, T> arrays;
   const status built = transpose_arrays(row_view<I>(matrix), static_cast<const T*>(matrix.storage->values),
-                                        conjugated, repeated_entries::reversed, thread_budget(), arrays);
+                                        conjugated, repeated_entries::reversed, budgeted_threads, arrays);
   if (built != status::success) return built;
   if (arrays.values) {
     std::copy(arrays.values.begin(), arrays.values.end(),

@@ -10,6 +10,7 @@
 
 #include "common/element.h"
 #include "common/sparse/row_sort.h"
+#include "src/runtime/transposition.h"
 #include "src/sparse/diagonal.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"
@@ -119,7 +120,7 @@ status build_triangle(const handle<I>& matrix, bool lower, record_owner<storage<
   line_arrays<I, T> picked, mirrored, joined;
   if (!pick_triangle(rows, values, lower, picked)) return status::no_memory;
   const status transposed = transpose_arrays(view_of(picked, rows), picked.values.data(), false,
-                                             repeated_entries::in_stored_order, thread_budget(), mirrored);
+                                             repeated_entries::in_stored_order, budgeted_threads, mirrored);
   if (transposed != status::success) return transposed;
 
   const std::int64_t entries = 2 * std::int64_t{picked.row_start[n]} + n;

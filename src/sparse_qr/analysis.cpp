@@ -45,7 +45,7 @@ class analysis {
 
  private:
   bool transpose_pattern() {
-    const transposition<std::int64_t, row_view<I>> by_columns(matrix_, state_.nnz, thread_budget());
+    const transposition<std::int64_t, row_view<I>> by_columns(matrix_, state_.nnz, budgeted_threads);
     column_start_ = workspace<std::int64_t>(state_.cols + 1);
     column_rows_ = workspace<I>(state_.nnz);
     if (!by_columns || !column_start_ || !column_rows_) return false;
