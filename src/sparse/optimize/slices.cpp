@@ -142,17 +142,10 @@ class slice_entries {
   slice_entries(const solve_schedule<I>& schedule, const long_rows<I>& apart, const triangle_rows<T, I>& side,
                 bool lower, const range& rows, std::int64_t group)
       : side_(side) {
-    const I *long_row = std::lower_bound(apart.rows, apart.rows + apart.count, rows.begin), *const no_more =
-                                                                                                apart.rows +
-                                                                                                apart.count;
-    for (std::int64_t row = rows.begin; row < rows.end; ++row) {
-      row_entries& own = lanes_[row - rows.begin] = divide_row(side, lower, rows, row);
-      if (long_row != no_more && *long_row == row) {
-        const range taken = entries_apart(schedule, side, lower, group, row);
-        (lower ? own.outer.begin : own.outer.end) = lower ? taken.end : taken.begin;
-        has_long_row_ = true;
-        ++long_row;
-      }
+    for (std::int64_t row = rows.begin; row < rows.end; ++row)
+      lanes_[row - rows.begin] = divide_row(side, lower, rows, row);
+    if (apart.count > 0) leave_out(schedule, apart, lower, rows, group);
+    for (const row_entries& own : lanes_) {
       outer_width_ = std::max(outer_width_, own.outer.size());
       inner_width_ = std::max(inner_width_, own.inner.size());
       has_chain_ |= !own.chain.empty();
@@ -188,6 +181,18 @@ class slice_entries {
   }
 
  private:
+  // What long rows keep apart. Schedules mostly have none, and their analysis is faster without this in its loop.
+  [[gnu::noinline]] void leave_out(const solve_schedule<I>& schedule, const long_rows<I>& apart, bool lower,
+                                   const range& rows, std::int64_t group) {
+    const I *const begin = apart.rows, *const end = begin + apart.count;
+    for (const I* row = std::lower_bound(begin, end, rows.begin); row != end && *row < rows.end; ++row) {
+      range& outer = lanes_[*row - rows.begin].outer;
+      const range taken = entries_apart(schedule, side_, lower, group, *row);
+      (lower ? outer.begin : outer.end) = lower ? taken.end : taken.begin;
+      has_long_row_ = true;
+    }
+  }
+
   // Whether every outer slot is full, with consecutive columns: the rule inside of a grid.
   bool is_regular() const {
     for (std::int64_t i = 0; i < packed_height; ++i) {
