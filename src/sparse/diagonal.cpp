@@ -63,7 +63,7 @@ workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>&
   const std::int64_t size = rows.entry_size;
   workspace<T> entries = storage_array<T>(rows.lines * size);
   if (!entries) return entries;
-  const work_time work = lines_time<T>(rows.lines, rows.lines * size);
+  const work_time work = lines_time<T>(rows.lines, rows.lines * size) - array_wait;
   for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       T* const entry = entries.data() + row * size;
@@ -87,7 +87,8 @@ status invert_elements(const row_view<I>& rows, const T* entries, diagonal_recor
   workspace<T> inverses = storage_array<T>(rows.lines * n);
   if (!inverses) return status::no_memory;
   std::atomic<std::int64_t> zeros{0};
-  for_row_ranges(rows.lines, lines_time<T>(rows.lines * n, 0), [&](std::int64_t begin, std::int64_t end) {
+  const work_time work = lines_time<T>(rows.lines * n, 0) - array_wait;
+  for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
     std::int64_t own_zeros = 0;
     for (std::int64_t row = begin; row < end; ++row) {
       for (std::int64_t i = 0; i < n; ++i) {

@@ -35,12 +35,14 @@ work_time element_time(const row_view<I>& rows) {
   return lines_time<T>(rows.lines, rows.total() * rows.entry_size);
 }
 
-// What threads can share of a walk that copies the elements. What this thread has written before, or reads next, lies
-// in its cache, and they wait for it.
+// How long threads wait that make an array together: what this thread has written before, or reads next, lies in
+// its cache.
+inline constexpr work_time array_wait{15};
+
+// What threads can share of a walk that copies the elements.
 template <class T, class I>
 work_time copy_time(const row_view<I>& rows) {
-  constexpr work_time wait{15};
-  return element_time<T>(rows) - wait;
+  return element_time<T>(rows) - array_wait;
 }
 
 // Calls kernel(begin, end) for ranges that cover [0, rows) once. Where the cuts fall depends on the machine, so what
