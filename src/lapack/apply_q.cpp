@@ -53,7 +53,7 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   constexpr std::int64_t tiny = 16;  // for these even the core's advice takes too long
   // The core goes over all of C for every few reflectors, which takes one thread longer once C is too large for its
   // cache. Complex numbers take longer to multiply than to fetch.
-  constexpr std::int64_t large = is_complex<T> ? 2000 : 1500;
+  constexpr std::int64_t large = is_complex<T> ? 2000 : 1000;
   const bool suits_core = threads == 1 && (lwork == -1 || m * n < large * large);
   if (suits_core || std::max(m, n) < tiny || q.invalid_argument() != 0) return sequential(work, lwork);
 
