@@ -52,7 +52,8 @@ TYPED_TEST(Gemm, Beta0OverwritesWithoutReading) {
   using T = TypeParam;
   for (const sizes s : {sizes{150, 210, 61}, sizes{70, 101, 5000}, sizes{300, 1, 150}, sizes{150, 210, 0},
                         sizes{150, 1, 0}}) {
-    check('N', 'N', s, T(1), T(0), matrix<T>(s.m, s.n, not_a_number<T>()));
+    for (const char* letters : {"NN", "NT", "TN", "TT"})
+      check(letters[0], letters[1], s, T(1), T(0), matrix<T>(s.m, s.n, not_a_number<T>()));
   }
 }
 

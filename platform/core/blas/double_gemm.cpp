@@ -1,6 +1,6 @@
 // General products of doubles, real and complex, on processors with 512-bit vectors. They take the place of
-// OpenBLAS's from the size on where its special code for small products ends, and are faster there by a tenth
-// for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.) Products
+// OpenBLAS's from the size on where its kernels for small products stop paying, and are faster there by a
+// tenth for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.) Products
 // with a triangle on the left are made of the same steps.
 //
 // Blocks of op(A) and op(B) are copied into panels: a few lines side by side, rows of A or columns of B, one
@@ -378,6 +378,60 @@ float > bool multiply(char, char, int64_t, int64_t, int64_t, T, const T*, int64_
   return false;
 }
 
+// OpenBLAS's kernels for small products, which read the operands where they are. One adds to beta C, the other
+// doesn't look at what C holds.
+template <class R>
+using adding_kernel = int(int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, R alpha, const R* b,
+                          int64_t ldb, R beta, R* c, int64_t ldc);
+template <class R>
+using setting_kernel = int(int64_t m, int64_t n, int64_t k, const R* a, int64_t lda, R alpha, const R* b,
+                           int64_t ldb, R* c, int64_t ldc);
+template <class R>
+struct unpacked_kernels {
+  adding_kernel<R>* add;
+  setting_kernel<R>* set;
+};
+#define OZR_UNPACKED_KERNELS(p, T, form)                                           \
+  extern "C" adding_kernel<T> p##gemm_small_kernel_##form##_SKYLAKEX;              \
+  extern "C" setting_kernel<T> p##gemm_small_kernel_b0_##form##_SKYLAKEX;          \
+  constexpr unpacked_kernels<T> p##form = {p##gemm_small_kernel_##form##_SKYLAKEX, \
+                                           p##gemm_small_kernel_b0_##form##_SKYLAKEX};
+#define OZR_CHOOSE_UNPACKED(p, T)                                                 \
+  OZR_UNPACKED_KERNELS(p, T, nn)                                                  \
+  OZR_UNPACKED_KERNELS(p, T, nt)                                                  \
+  OZR_UNPACKED_KERNELS(p, T, tt)                                                  \
+  const unpacked_kernels<T>& unpacked_for(const T*, bool plain_a, bool plain_b) { \
+    return plain_b ? p##nn : plain_a ? p##nt : p##tt;                             \
+  }
+OZR_FOR_REAL_TYPES(OZR_CHOOSE_UNPACKED)
+
+// Above 100^3 multiplications OpenBLAS doesn't use them, though they save up to a quarter of the time until 165^3.
+// They are slower when columns lie whole pages apart, as these take each other's place in the cache, with few
+// steps or very many, and where only A is transposed.
+template <class R>
+bool multiply_unpacked(char transa, char transb, int64_t m, int64_t n, int64_t k, R alpha, const R* a,
+                       int64_t lda, const R* b, int64_t ldb, R beta, R* c, int64_t ldc) {
+  constexpr int64_t page = 4096 / sizeof(R);
+  const bool plain_a = transa == 'N', plain_b = transb == 'N';
+  if (1.0 * m * n * k > 4.5e6 || k < 32 || k > 2000 || lda % page == 0 || ldb % page == 0) return false;
+  if (!cblas_trans(transa) || !cblas_trans(transb) || (!plain_a && plain_b) || alpha == 0) return false;
+  if (lda < (plain_a ? m : k) || ldb < (plain_b ? k : n) || ldc < m) return false;
+  if (ozr_serv_cpu_detect() != 7) return false;
+  const unpacked_kernels<R>& kernels = unpacked_for(a, plain_a, plain_b);
+  if (beta == 0) {
+    kernels.set(m, n, k, a, lda, alpha, b, ldb, c, ldc);
+  } else {
+    kernels.add(m, n, k, a, lda, alpha, b, ldb, beta, c, ldc);
+  }
+  return true;
+}
+
+template <class R>
+bool multiply_unpacked(char, char, int64_t, int64_t, int64_t, std::complex<R>, const std::complex<R>*,
+                       int64_t, const std::complex<R>*, int64_t, std::complex<R>, std::complex<R>*, int64_t) {
+  return false;
+}
+
 #define OZR_COMPLEX_GEMV(p, T)                                                                            \
   extern "C" decltype(ozr_blas_##p##gemv) p##gemv_;                                                       \
   void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, \
@@ -419,7 +473,7 @@ bool multiply_vector(char, char, int64_t, int64_t, int64_t, R, const R*, int64_t
 
 template <class T>
 bool may_multiply(int64_t m, int64_t n, int64_t k) {
-  return is_worth_panels(m, n, k) || (element<T>::parts == 2 && std::min(m, n) == 1);
+  return 1.0 * m * n * k > 1e6 || (element<T>::parts == 2 && std::min(m, n) == 1);
 }
 
 // Out of line, as small products would feel what it needs of registers and stack.
@@ -428,7 +482,8 @@ template <class T>
                                          int64_t k, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
                                          T beta, T* c, int64_t ldc) {
   const char letter_a = capital(transa), letter_b = capital(transb);
-  return multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
+  return multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
+         multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
          multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
