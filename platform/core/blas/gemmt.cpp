@@ -20,6 +20,9 @@ constexpr int64_t smallest_triangle = 24;
 
 template <class T>
 struct triangle_product {
+  static constexpr int64_t step =
+      std::is_same_v<T, float> ? 16 : 8;  // products are fastest with full vectors
+
   bool upper;
   transpose transa, transb;
   int64_t k;
@@ -42,7 +45,7 @@ struct triangle_product {
   // Rows and columns from `first` on, as many as `order`.
   void triangle(int64_t first, int64_t order) const {
     if (order <= smallest_triangle) return small_triangle(first, order);
-    const int64_t half = (order / 2 + 7) & ~int64_t{7}, second = first + half, rest = order - half;
+    const int64_t half = (order / 2 + step - 1) & -step, second = first + half, rest = order - half;
     triangle(first, half);
     triangle(second, rest);
     if (upper) {
