@@ -20,8 +20,8 @@ constexpr int64_t smallest_triangle = 24;
 
 template <class T>
 struct triangle_product {
-  static constexpr int64_t step =
-      std::is_same_v<T, float> ? 16 : 8;  // products are fastest with full vectors
+  // Halves are cut after so many rows: products are fastest with full vectors.
+  static constexpr int64_t step = std::is_same_v<T, float> ? 16 : 8;
 
   bool upper;
   transpose transa, transb;
