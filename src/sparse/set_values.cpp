@@ -3,6 +3,7 @@
 //
 // The named elements are put in the order of the lines, so that each line is gone through once.
 #include <algorithm>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -56,17 +57,21 @@ class named_elements {
       return;
     }
     const row_view<I> lines(matrix_);
-    for (std::int64_t first = 0, end; first < count_; first = end) {
+    for (std::int64_t first = 0, end = 0; first < count_; first = end) {
       const std::int64_t line = place_at(first).line;
-      end = first_from({line + 1, 0, 0}, first, count_);
+      while (end < count_ && place_at(end).line == line) ++end;
       if (line < 0 || line >= lines.lines) continue;
-      // Where the line is sorted, too, each entry finds its element next to that of the one before.
-      std::int64_t k = first;
+      // The elements k - 1 and k stand around the entries for which nothing is looked up. Where the line is sorted,
+      // too, each entry finds its element next to that of the one before.
+      std::int64_t k = first, below = -1, above = place_at(first).index;
       for (std::int64_t p = lines.begin(line), last = lines.end(line); p < last; ++p) {
         const std::int64_t index = lines.column(p);
-        if (k == end || place_at(k).index != index) k = first_from({line, index, 0}, first, end);
+        if (below < index && index < above) continue;
+        if (index != above) k = first_from({line, index, 0}, first, end);
         for (; k < end && place_at(k).index == index; ++k)
           visit(p, place_at(k).place, order_[k], is_pending_[k]);
+        below = k > first ? place_at(k - 1).index : -1;
+        above = k < end ? place_at(k).index : std::numeric_limits<std::int64_t>::max();
       }
     }
   }

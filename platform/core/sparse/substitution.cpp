@@ -11,7 +11,7 @@ namespace {
 using ozr::sparse::substitution;
 
 template <class T, class I>
-T diagonal_element(const substitution<T, I>& s, int64_t row) {
+[[gnu::always_inline]] inline T diagonal_element(const substitution<T, I>& s, int64_t row) {
   int64_t first = s.lower ? s.triangle.end(row) : s.triangle.begin(row) - 1, last = first + 1;
   if (s.diagonal_edge) (s.lower ? last : first) = s.diagonal_edge[row];
   T element = s.triangle.values[first];

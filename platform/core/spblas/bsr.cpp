@@ -14,7 +14,7 @@ struct bsr_matrix {
   static constexpr bool hot = false;
   static constexpr int64_t base = 0;
 
-  const bsr_rows<T, I>& a;
+  bsr_rows<T, I> a;
 
   template <class Visit>
   void for_each(int64_t i, const Visit& visit) const {

@@ -15,7 +15,7 @@ struct diagonal_rows {
   static constexpr bool hot = false;
   static constexpr int64_t base = 0;
 
-  const diagonal_list<T, I>& a;
+  diagonal_list<T, I> a;
   bool transposed;
   int64_t columns;
   range diagonals;

@@ -313,8 +313,12 @@ double padding_of(const solve_schedule<I>& schedule, bool lower, const triangle_
   const std::int64_t count = schedule.group_first_slice[schedule.group_count];
   const std::int64_t held =
       (lower ? schedule.lower : schedule.upper).slices[count].first_slot * packed_height;
-  return static_cast<double>(held) /
-         static_cast<double>(std::max<std::int64_t>(entries_of(side, schedule.rows()), 1));
+  // At the end of each row, one thread that goes by rows loses the time of three entries, once there are too many rows
+  // for the processor to foresee where they end.
+  constexpr std::int64_t foreseen = 16384, lost = 3;
+  const std::int64_t rows = schedule.rows(), entries = entries_of(side, rows);
+  return static_cast<double>(held - (rows > foreseen ? lost * rows : 0)) /
+         static_cast<double>(std::max<std::int64_t>(entries, 1));
 }
 
 #define OZR_INSTANTIATE_PADDING(w, I) \

@@ -10,7 +10,8 @@ namespace ozr::sparse {
 template <class T, class I>
 status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side);
 
-// How many values the slices of a side hold for each entry of its rows.
+// How many values the slices of a side hold for each entry of its rows, without those that make up for the time that
+// the rows themselves take.
 template <class I>
 double padding_of(const solve_schedule<I>& schedule, bool lower, const triangle_pattern<I>& side);
 
