@@ -57,10 +57,10 @@ inline constexpr work_time least_shared = 5 * thread_start;
 constexpr bool is_worth_threads(work_time work) { return work >= least_shared; }
 
 // The number of threads, among so many, with which the work is done first: it makes work / threads +
-// threads * thread_start least.
-inline std::int64_t threads_worth(work_time work, std::int64_t most) {
+// threads * start least.
+inline std::int64_t threads_worth(work_time work, std::int64_t most, work_time start = thread_start) {
   if (!is_worth_threads(work)) return 1;
-  return std::clamp<std::int64_t>(std::lround(std::sqrt(work / thread_start)), 1, most);
+  return std::clamp<std::int64_t>(std::lround(std::sqrt(work / start)), 1, most);
 }
 
 }  // namespace ozr

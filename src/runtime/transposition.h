@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "common/share.h"
+#include "common/work_time.h"
 #include "common/workspace.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -36,7 +37,7 @@ class transposition {
  public:
   transposition(const Lines& lines, std::int64_t entries, std::int64_t threads)
       : lines_(lines),
-        parts_(parts_for(entries, lines.width, threads)),
+        parts_(parts_for(lines, entries, threads)),
         next_(parts_ * lines.width),
         range_start_(parts_ + 1) {}
   // False when memory was refused.
@@ -45,7 +46,7 @@ class transposition {
   // Comes first. False when an index lies outside the matrix.
   bool count_entries() const {
     std::atomic<bool> all_inside{true};  // the end of the loop orders it
-    parallel_run(parts_, [&](std::int64_t part) {
+    run_parts([&](std::int64_t part) {
       P* const count = next_of(part);
       std::fill_n(count, lines_.width, P{0});
       const range own = lines_.share(part, parts_);
@@ -63,7 +64,7 @@ class transposition {
   // Turns the counts into places, and writes the width + 1 starts of the new lines. Of a column's entries
   // those of the first part come first.
   void assign(P* line_start) const {
-    parallel_run(parts_, [&](std::int64_t part) {
+    run_parts([&](std::int64_t part) {
       const range own = ozr::share(part, parts_, lines_.width);
       std::int64_t sum = 0;
       for (std::int64_t other = 0; other < parts_; ++other) {
@@ -73,7 +74,7 @@ class transposition {
     });
     range_start_[0] = 0;
     std::partial_sum(range_start_.begin(), range_start_.end(), range_start_.begin());
-    parallel_run(parts_, [&](std::int64_t part) {
+    run_parts([&](std::int64_t part) {
       const range own = ozr::share(part, parts_, lines_.width);
       std::int64_t next = range_start_[part];
       for (std::int64_t column = own.begin; column < own.end; ++column) {
@@ -90,7 +91,7 @@ class transposition {
   // order, or come out reversed.
   template <class Move>
   void move_entries(bool reversed, const Move& move) const {
-    parallel_run(parts_, [&](std::int64_t part) {
+    run_parts([&](std::int64_t part) {
       P* const next = next_of(part);
       const range own = lines_.share(part, parts_);
       for (std::int64_t line = own.begin; line < own.end; ++line) {
@@ -105,12 +106,21 @@ class transposition {
 
  private:
   // Each part has a place for every column: no more of them together than there are entries. Threads have to
-  // meet four times, and most entries move from one cache to another, which few don't pay for.
-  static std::int64_t parts_for(std::int64_t entries, std::int64_t width, std::int64_t threads) {
-    constexpr std::int64_t least_shared = 65536;
-    if (threads == 1 || entries < least_shared) return 1;
+  // meet after each step, and most entries move from one cache to another, which few don't pay for.
+  static std::int64_t parts_for(const Lines& lines, std::int64_t entries, std::int64_t threads) {
+    constexpr int steps = 4;
+    constexpr work_time least_work{60};
+    const work_time work = steps * lines_time(lines.lines, entries);
+    if (threads == 1 || work < least_work) return 1;
     const std::int64_t most = std::min<std::int64_t>(threads, thread_budget());
-    return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(width, 1), 1, most);
+    return std::clamp<std::int64_t>(entries / std::max<std::int64_t>(lines.width, 1), 1,
+                                    threads_worth(work, most, steps * thread_start));
+  }
+  // A part finds in the cache of its thread what it counted in the step before.
+  template <class Body>
+  void run_parts(const Body& body) const {
+    constexpr wvt::static_partitioner places;
+    parallel_run(parts_, places, body);
   }
   // One for each column: the place of its next entry from this part.
   P* next_of(std::int64_t part) const { return next_.data() + part * lines_.width; }

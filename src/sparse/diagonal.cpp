@@ -29,6 +29,9 @@ bool needs_factors(const descriptor& how, std::int64_t block_size) {
   return block_size > 1 && is_block_type(how.type);
 }
 
+// Short arrays that threads have made come back from their caches for the next step.
+constexpr work_time next_step_wait{8};
+
 template <class I>
 status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
   if (record.diag_pos && record.lower_end && record.upper_start) return status::success;
@@ -36,7 +39,7 @@ status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
                upper_start = storage_array<I>(rows.lines);
   if (!diag_pos || !lower_end || !upper_start) return status::no_memory;
   std::atomic<std::int64_t> missing{0};
-  for_row_ranges(rows.lines, copy_time<I>(rows), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(rows.lines, index_time(rows) - next_step_wait, [&](std::int64_t begin, std::int64_t end) {
     std::int64_t own_missing = 0;
     for (std::int64_t row = begin; row < end; ++row) {
       const I* const first = rows.col_index + rows.begin(row);
@@ -63,7 +66,7 @@ workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>&
   const std::int64_t size = rows.entry_size;
   workspace<T> entries = storage_array<T>(rows.lines * size);
   if (!entries) return entries;
-  const work_time work = lines_time<T>(rows.lines, rows.lines * size) - array_wait;
+  const work_time work = lines_time<T>(rows.lines, rows.lines * size) - next_step_wait;
   for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t row = begin; row < end; ++row) {
       T* const entry = entries.data() + row * size;
@@ -87,7 +90,7 @@ status invert_elements(const row_view<I>& rows, const T* entries, diagonal_recor
   workspace<T> inverses = storage_array<T>(rows.lines * n);
   if (!inverses) return status::no_memory;
   std::atomic<std::int64_t> zeros{0};
-  const work_time work = lines_time<T>(rows.lines * n, 0) - array_wait;
+  const work_time work = lines_time<T>(rows.lines * n, 0) - next_step_wait;
   for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
     std::int64_t own_zeros = 0;
     for (std::int64_t row = begin; row < end; ++row) {

@@ -13,7 +13,7 @@ namespace ozr::sparse {
 template <class I>
 bool is_sorted(const row_view<I>& lines) {
   std::atomic<bool> sorted{true};  // only a hint to the others to stop, until the loop has ended
-  for_row_ranges(lines.lines, index_time(lines) / 8, [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(lines.lines, index_time(lines) / 3, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t line = begin; line < end && sorted.load(std::memory_order_relaxed); ++line) {
       const I* const first = lines.col_index + lines.begin(line);
       if (!std::is_sorted(first, first + lines.length(line))) sorted.store(false, std::memory_order_relaxed);

@@ -35,16 +35,6 @@ work_time element_time(const row_view<I>& rows) {
   return lines_time<T>(rows.lines, rows.total() * rows.entry_size);
 }
 
-// How long threads wait that make an array together: what this thread has written before, or reads next, lies in
-// its cache.
-inline constexpr work_time array_wait{15};
-
-// What threads can share of a walk that copies the elements.
-template <class T, class I>
-work_time copy_time(const row_view<I>& rows) {
-  return element_time<T>(rows) - array_wait;
-}
-
 // Calls kernel(begin, end) for ranges that cover [0, rows) once. Where the cuts fall depends on the machine, so what
 // a kernel computes for a row mustn't depend on them.
 template <class Kernel>
@@ -52,7 +42,8 @@ void for_row_ranges(std::int64_t rows, work_time work, const Kernel& kernel) {
   if (rows <= 0) return;
   if (rows == 1 || !is_worth_threads(work) || thread_budget() == 1)
     return void(kernel(std::int64_t{0}, rows));
-  const std::int64_t threads = threads_worth(work, machine_cores());
+  constexpr work_time start = thread_start / 2;  // a kernel has nothing to prepare before its first row
+  const std::int64_t threads = threads_worth(work, machine_cores(), start);
   if (threads == machine_cores()) {
     const row_places places;
     return wvt::parallel_for(0, rows, 1, places.cut(), kernel);

@@ -139,7 +139,7 @@ bool gather_rows(const row_view<I>& lines, const T* values, line_arrays<I, T>& a
   start[0] = static_cast<I>(lines.base);
   for (std::int64_t line = 0; line < lines.lines; ++line)
     start[line + 1] = start[line] + static_cast<I>(lines.length(line));
-  for_row_ranges(lines.lines, copy_time<T>(lines), [&](std::int64_t begin, std::int64_t end) {
+  for_row_ranges(lines.lines, element_time<T>(lines), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t line = begin; line < end; ++line) {
       const std::int64_t from = lines.begin(line), to = start[line] - lines.base, length = lines.length(line);
       std::copy_n(lines.col_index + from, length, arrays.col_index.data() + to);

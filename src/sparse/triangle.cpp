@@ -30,7 +30,7 @@ row_view<I> view_of(const line_arrays<I, T>& arrays, const row_view<I>& like) {
 // Of a step that looks at all entries, and copies what belongs to it.
 template <class T, class I>
 work_time step_time(const row_view<I>& rows) {
-  return element_time<T>(rows) + copy_time<T>(rows);
+  return 2 * element_time<T>(rows);
 }
 
 // The strict triangle, with indices from 0 and sorted rows.

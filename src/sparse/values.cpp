@@ -42,7 +42,7 @@ void copy_lent_values(handle<I>& matrix) {
     const row_view<I> lines(matrix);
     const lent_values<I>& lent = *matrix.lent;
     const std::int64_t entries = lines.total(), size = lines.entry_size;
-    for_row_ranges(entries, copy_time<T>(lines), [&](std::int64_t begin, std::int64_t end) {
+    for_row_ranges(entries, element_time<T>(lines), [&](std::int64_t begin, std::int64_t end) {
       const T* const from = static_cast<const T*>(lent.values);
       T* const to = static_cast<T*>(matrix.storage->values);
       for (std::int64_t p = begin; p < end; ++p)
