@@ -76,15 +76,17 @@ inline std::int64_t result_parts(std::int64_t rows, work_time most = work_time::
   return std::min<std::int64_t>(rows, thread_budget());
 }
 
-// The most that so many entries take in a product: each of them meets the longest row of the other matrix. Where
-// nobody has told how many rows that has, a full one.
+// The most that so many entries take in a product, or enough for other threads: each entry meets the longest row of
+// the other matrix. Where nobody has told how many rows that has, a full one.
 template <class T, class I>
 work_time longest_product(std::int64_t entries, const row_view<I>& other) {
-  std::int64_t longest = other.lines > 0 ? 0 : other.width;
-  for (std::int64_t line = 0; line < other.lines; ++line) longest = std::max(longest, other.length(line));
   constexpr int walks = 4;  // that take as long
-  return walks * static_cast<double>(longest * other.entry_size * other.block_size) *
-         lines_time<T>(0, entries);
+  const work_time element = walks * other.entry_size * other.block_size * lines_time<T>(0, entries);
+  const auto time_of = [&](std::int64_t length) { return static_cast<double>(length) * element; };
+  std::int64_t longest = other.lines > 0 ? 0 : other.width;
+  for (std::int64_t line = 0; line < other.lines && time_of(longest) < worth_other_threads(); ++line)
+    longest = std::max(longest, other.length(line));
+  return time_of(longest);
 }
 
 // Calls body(part, rows) for ranges that cover all rows once. Whoever is free takes the next range: rows may
