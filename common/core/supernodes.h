@@ -61,8 +61,7 @@ struct panel_update {
   const panel<T, Int>& target;
   std::int64_t rows, columns;
   range taken;
-  const std::int64_t*
-      places;  // the row of the target's panel for each column, and for each row that is taken
+  const std::int64_t* places;  // the rows of the target's panel for the columns and the taken rows
   T* buffer;
   std::int64_t buffer_length;
 };

@@ -33,7 +33,8 @@ OZR_WITHOUT_THREADS(dgemv_thread_n)
 #define OZR_COMPLEX_WITHOUT_THREADS(p, T) \
   OZR_WITHOUT_THREADS(p##gemv_thread_n)   \
   OZR_WITHOUT_THREADS(p##gemv_thread_r)   \
-  OZR_WITHOUT_THREADS(p##gemv_thread_o) OZR_WITHOUT_THREADS(p##gemv_thread_s)
+  OZR_WITHOUT_THREADS(p##gemv_thread_o)   \
+  OZR_WITHOUT_THREADS(p##gemv_thread_s)
 OZR_FOR_COMPLEX_TYPES(OZR_COMPLEX_WITHOUT_THREADS)
 
 // Its routines report invalid arguments here. Some pad the name with blanks, or count the 0 at its end.
