@@ -82,7 +82,7 @@ void copy_settings(const dft_node& root, dft_node& node) {
 }
 
 std::int32_t commit(dft_node& root, std::int32_t (*core_commit)(dft_node*)) {
-  fft::choose_allocators(root.context);
+  dft::choose_allocators(root.context);
   // Only callers' own roots bring a function for their table of services.
   root.prepare ? root.prepare(&root) : (ozr_dft_bless_node_thr(&root), 0);
   root.committed_rank = root.rank;
@@ -124,7 +124,7 @@ OZR_EXPORT_COMMIT(s_r2c_md)
 extern "C" OZR_API std::int32_t ozr_dft_commit_descriptor(ozr_dft_descriptor* descriptor) {
   dft_node& root = *reinterpret_cast<dft_node*>(descriptor);
   const bool several = root.rank != 1;
-  if (root.precision == fft::single_precision) {
+  if (root.precision == dft::single_precision) {
     if (root.domain == OZR_DFT_REAL)
       return several ? ozr_dft_commit_node_s_r2c_md_omp(&root) : ozr_dft_commit_node_s_r2c_1d_omp(&root);
     return several ? ozr_dft_commit_node_s_c2c_md_omp(&root) : ozr_dft_commit_node_s_c2c_1d_omp(&root);
@@ -134,7 +134,7 @@ extern "C" OZR_API std::int32_t ozr_dft_commit_descriptor(ozr_dft_descriptor* de
   return several ? ozr_dft_commit_node_d_c2c_md_omp(&root) : ozr_dft_commit_node_d_c2c_1d_omp(&root);
 }
 
-bool fft::transform_forward(std::int64_t length, std::complex<double>* line) {
+bool dft::transform_forward(std::int64_t length, std::complex<double>* line) {
   ozr_dft_descriptor* descriptor = nullptr;
   if (core_ozr_dft_create_descriptor_d_1d(&descriptor, OZR_DFT_COMPLEX, length) != 0) return false;
   const bool done =

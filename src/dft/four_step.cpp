@@ -59,7 +59,7 @@ class row_buffer {
 
   plan_type& plan_;
   const bool claimed_;
-  fft::scratch own_;
+  dft::scratch own_;
 };
 
 // Transforms the rows and writes them to the columns of the result, a cache line of neighbours at a time.
@@ -103,16 +103,16 @@ std::int32_t transform(std::complex<R>* input, std::complex<R>* output, const df
 
   constexpr std::uint64_t page = 4096;
   {
-    const fft::scratch workspace(plan.column_line->workspace_bytes, page);
+    const dft::scratch workspace(plan.column_line->workspace_bytes, page);
     if (!workspace) return no_memory;
-    dft_line_function* const line = fft::line_function<R>(*plan.column_line, way == direction::forward);
+    dft_line_function* const line = dft::line_function<R>(*plan.column_line, way == direction::forward);
     const std::int32_t status =
         core::first_steps(node, plan, source, target, line, workspace.data(), static_cast<int>(way));
     if (status != 0) return status;
   }
-  const fft::scratch workspace(plan.row_line->workspace_bytes, page);
+  const dft::scratch workspace(plan.row_line->workspace_bytes, page);
   if (!workspace) return no_memory;
-  dft_line_function* const line = fft::line_function<R>(*plan.row_line, way == direction::forward);
+  dft_line_function* const line = dft::line_function<R>(*plan.row_line, way == direction::forward);
   const R scale = scale_of(node, way, R());
   return buffer ? finish_rows(plan, target, result, line, workspace.data(), scale)
                 : core::last_steps(plan, result, line, workspace.data(), scale);
@@ -121,13 +121,13 @@ std::int32_t transform(std::complex<R>* input, std::complex<R>* output, const df
 }  // namespace
 
 template <class R>
-std::int32_t fft::transform_by_four_steps(std::complex<R>* from, std::complex<R>* to, const dft_node& node,
+std::int32_t dft::transform_by_four_steps(std::complex<R>* from, std::complex<R>* to, const dft_node& node,
                                           bool forward) {
   return transform(from, to, node, forward ? direction::forward : direction::backward);
 }
-template std::int32_t fft::transform_by_four_steps(std::complex<float>*, std::complex<float>*,
+template std::int32_t dft::transform_by_four_steps(std::complex<float>*, std::complex<float>*,
                                                    const dft_node&, bool);
-template std::int32_t fft::transform_by_four_steps(std::complex<double>*, std::complex<double>*,
+template std::int32_t dft::transform_by_four_steps(std::complex<double>*, std::complex<double>*,
                                                    const dft_node&, bool);
 
 #define OZR_EXPORT_FOUR_STEP(p, T)                                                      \

@@ -12,7 +12,7 @@ void* core_ozr_serv_allocate(std::uint64_t bytes, std::int32_t alignment);
 void core_ozr_serv_deallocate(void* block);
 }
 
-namespace ozr::fft {
+namespace ozr::dft {
 namespace {
 
 constexpr allocators core_memory = {
@@ -71,4 +71,4 @@ const allocators& chosen_allocators() {
   return known ? *known : core_memory;
 }
 
-}  // namespace ozr::fft
+}  // namespace ozr::dft

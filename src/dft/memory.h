@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace ozr::fft {
+namespace ozr::dft {
 
 // A caller's piece of memory, used from front to back and never given back in parts. One thread at a time.
 // Without memory behind it, it counts the bytes that a caller must supply.
@@ -44,4 +44,4 @@ class scratch {
   bool refused_;
 };
 
-}  // namespace ozr::fft
+}  // namespace ozr::dft

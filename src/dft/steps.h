@@ -7,7 +7,7 @@
 
 #include "common/core/dft_records.h"
 
-namespace ozr::fft {
+namespace ozr::dft {
 
 enum : std::int32_t { single_precision = 35, double_precision = 36 };  // of a node
 
@@ -26,4 +26,4 @@ std::int32_t transform_by_four_steps(std::complex<R>* from, std::complex<R>* to,
 // One forward transform, in place, with a descriptor of its own. False when it fails.
 [[nodiscard]] bool transform_forward(std::int64_t length, std::complex<double>* line);
 
-}  // namespace ozr::fft
+}  // namespace ozr::dft

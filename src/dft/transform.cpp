@@ -17,7 +17,7 @@
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
-namespace ozr::fft {
+namespace ozr::dft {
 namespace {
 
 using std::int64_t;
@@ -158,32 +158,32 @@ int32_t compute_in_place(ozr_dft_descriptor* descriptor, void* data) {
 }
 
 }  // namespace
-}  // namespace ozr::fft
+}  // namespace ozr::dft
 
 extern "C" {
 
 OZR_API int32_t ozr_dft_compute_forward(ozr_dft_descriptor* descriptor, void* data) {
-  return ozr::fft::compute_in_place<true>(descriptor, data);
+  return ozr::dft::compute_in_place<true>(descriptor, data);
 }
 OZR_API int32_t ozr_dft_compute_backward(ozr_dft_descriptor* descriptor, void* data) {
-  return ozr::fft::compute_in_place<false>(descriptor, data);
+  return ozr::dft::compute_in_place<false>(descriptor, data);
 }
 
 // These have no use for their last arguments.
 #define OZR_OUT_OF_PLACE(name, way, From, To)                                                           \
   OZR_API int32_t ozr_dft_x##name##_out(const ozr::dft_node* root, const void* from, void* to, int64_t, \
                                         void*) {                                                        \
-    return ozr::fft::compute<way, From, To>(root, from, to);                                            \
+    return ozr::dft::compute<way, From, To>(root, from, to);                                            \
   }
 #define OZR_COMPUTE(name, way, From, To)                                                   \
   OZR_OUT_OF_PLACE(name, way, From, To)                                                    \
   OZR_API int32_t ozr_dft_x##name(const ozr::dft_node* root, void* data, int64_t, void*) { \
-    return ozr::fft::compute<way, From, To>(root, data, data);                             \
+    return ozr::dft::compute<way, From, To>(root, data, data);                             \
   }
 #define OZR_COMPUTE_MIXED(name, way, From, To)                                                    \
   OZR_OUT_OF_PLACE(name, way, From, To)                                                           \
   OZR_API int32_t ozr_dft_x##name(const ozr::dft_node* root, void* data, void*, int64_t, void*) { \
-    return ozr::fft::compute<way, From, To>(root, data, data);                                    \
+    return ozr::dft::compute<way, From, To>(root, data, data);                                    \
   }
 
 OZR_COMPUTE(cforward, true, ozr_complex8, ozr_complex8)

@@ -73,7 +73,7 @@ std::optional<double> find_point(const moments<T>& mu, std::int64_t target) {
     p[k] = mu[k] * 2 / (k * pi) * std::complex(std::sin(k * pi / 2), std::cos(k * pi / 2) - 1);
   }
   std::copy(p.begin(), p.end(), on_grid.begin());
-  if (!fft::transform_forward(on_grid.size(), on_grid.data())) return {};
+  if (!dft::transform_forward(on_grid.size(), on_grid.data())) return {};
   std::int64_t node = m - 1;
   while (node >= 0 && on_grid[node].real() >= target) --node;
   if (node < 0) return {};  // too many lie closer to the end than the moments resolve

@@ -1,9 +1,9 @@
 // The sum of two sparse matrices as a new handle.
 #include "common/element.h"
-#include "common/sparse/pairs.h"
 #include "src/sparse/call.h"
 #include "src/sparse/new_handle.h"
 #include "src/sparse/order.h"
+#include "src/sparse/pairs.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
 #include "src/sparse/values.h"

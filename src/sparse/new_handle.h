@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/core/sparse_handles.h"
-#include "common/sparse/pairs.h"
+#include "src/sparse/pairs.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {

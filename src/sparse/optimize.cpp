@@ -2,10 +2,10 @@
 #include "src/sparse/optimize.h"
 
 #include "common/element.h"
-#include "common/sparse/pairs.h"
 #include "src/sparse/export.h"
 #include "src/sparse/new_handle.h"
 #include "src/sparse/optimize/entry_points.h"
+#include "src/sparse/pairs.h"
 #include "src/sparse/spmm.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/values.h"

@@ -5,13 +5,13 @@
 #include <numeric>
 
 #include "common/sparse/row_sort.h"
-#include "common/tembrix/tree.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/transposition.h"
 #include "src/sparse/storage.h"
 #include "src/sparse_qr/blocks.h"
 #include "src/sparse_qr/steps.h"
 #include "src/tembrix/ordering.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::sparse_qr {
 namespace {

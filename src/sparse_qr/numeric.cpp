@@ -11,11 +11,11 @@
 #include <limits>
 #include <type_traits>
 
-#include "common/tembrix/tree.h"
 #include "ozr/sparse_qr.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/sparse_qr/front.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::sparse_qr {
 namespace {

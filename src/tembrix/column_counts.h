@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "common/sparse/row_view.h"
-#include "common/tembrix/tree.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix {
 

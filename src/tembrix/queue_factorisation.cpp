@@ -15,10 +15,10 @@
 #include <atomic>
 #include <mutex>
 
-#include "common/tembrix/schur_block.h"
 #include "src/runtime/backoff.h"
 #include "src/runtime/parallel.h"
 #include "src/tembrix/launched_factor.h"
+#include "src/tembrix/schur_block.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "common/sparse/row_view.h"
-#include "common/tembrix/row_lists.h"
+#include "src/tembrix/row_lists.h"
 
 namespace ozr::tembrix {
 

@@ -11,9 +11,9 @@
 #include <bit>
 #include <cstdint>
 
-#include "common/tembrix/subtree_map.h"
 #include "common/tembrix/sweeps.h"
 #include "common/workspace.h"
+#include "src/tembrix/subtree_map.h"
 
 namespace ozr::tembrix {
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "common/tembrix/solve_arguments.h"
 #include "src/tembrix/schedules.h"
+#include "src/tembrix/solve_arguments.h"
 
 namespace ozr::tembrix {
 

@@ -5,8 +5,8 @@
 
 #include "common/tembrix/builds.h"
 #include "common/tembrix/factor_view.h"
-#include "common/tembrix/solve_arguments.h"
 #include "ozr/types.h"
+#include "src/tembrix/solve_arguments.h"
 
 namespace ozr::tembrix {
 

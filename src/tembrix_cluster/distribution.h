@@ -6,8 +6,8 @@
 #include <bit>
 #include <cstdint>
 
-#include "common/tembrix/subtree_map.h"
 #include "common/tembrix_cluster/process_tree.h"
+#include "src/tembrix/subtree_map.h"
 
 namespace ozr::tembrix {
 
@@ -28,7 +28,7 @@ constexpr int64_t pair_of_node(int64_t node, int64_t leaves) {
   return leaves + 1 + place;
 }
 
-// Fills the 4 * leaves words of a node table (common/tembrix_cluster/arguments.h).
+// Fills the 4 * leaves words of a node table (src/tembrix_cluster/assembled/arguments.h).
 template <class Int>
 void write_node_table(subtree_map<const Int> subtrees, Int* node_table) {
   write_pair(node_table, subtrees.leaves, subtrees.top());

@@ -403,7 +403,7 @@ TEST(FftThreads, TheLargestAnswerOfSeveralPartsComesBack) {
 }
 
 TEST(FftMemoryDeathTest, RecordsHandOutMemoryOrCountIt) {
-  using namespace ozr::fft;
+  using namespace ozr::dft;
   // The choice holds for the process, so each is made in one of its own.
   const auto with_records = [] {
     int context = 0;

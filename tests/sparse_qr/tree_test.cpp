@@ -1,5 +1,5 @@
 // Elimination trees, against the fill of an elimination that is carried out.
-#include "common/tembrix/tree.h"
+#include "src/tembrix/tree.h"
 
 #include <gtest/gtest.h>
 

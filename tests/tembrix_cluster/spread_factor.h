@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "common/tembrix_cluster/arguments.h"
+#include "src/tembrix_cluster/assembled/arguments.h"
 #include "tests/support/fenced.h"
 #include "tests/support/ranks.h"
 #include "tests/tembrix_factor/problem.h"

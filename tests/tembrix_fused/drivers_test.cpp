@@ -1,7 +1,7 @@
 // The fused drivers with whole factorisations.
 #include <regex>
 
-#include "src/tembrix/level_walk.h"
+#include "src/tembrix/fused/level_walk.h"
 #include "tests/tembrix_fused/fused.h"
 
 namespace ozr::test {

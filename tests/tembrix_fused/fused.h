@@ -7,8 +7,8 @@
 #include <stdexcept>
 #include <string>
 
-#include "common/tembrix/fused_arguments.h"
 #include "platform/core/test_hooks.h"
+#include "src/tembrix/fused/arguments.h"
 #include "tests/support/door.h"
 #include "tests/support/failures.h"
 #include "tests/support/supernodal.h"

@@ -6,25 +6,26 @@
 #include <numeric>
 #include <string>
 
-#include "common/tembrix/solve_arguments.h"
-#include "common/tembrix/subtree_map.h"
+#include "src/tembrix/solve_arguments.h"
+#include "src/tembrix/subtree_map.h"
 #include "tests/support/fenced.h"
 #include "tests/support/supernodal.h"
 
 // All arguments are addresses.
 #define OZR_DECLARE_ANY(name) extern "C" void name(...);
-#define OZR_SOLVE_NAMES(X, mark, field, c)                                                          \
-  X(ozr_pds_##mark##blkslv_ll_##field)                                                              \
-  X(ozr_pds_##mark##blkslv_ll_vbsr_##field)                                                         \
-  X(ozr_pds_##mark##blkslv_omp_hvy_##field)                                                         \
-  X(ozr_pds_##mark##blkslv_omp_hvy_vbsr_##field)                                                    \
-  X(ozr_pds_##mark##sssslv_thr_tembrix)                                                             \
-  X(ozr_pds_##mark##c##psol_fwgath_tembrix)                                                         \
-  X(ozr_pds_##mark##c##psol_fwgath_tembrix_hvy)                                                     \
-  X(ozr_pds_##mark##c##psol_bwscat_tembrix)                                                         \
-  X(ozr_pds_##mark##c##psol_bwscat_tembrix_hvy)                                                     \
-  X(ozr_pds_##mark##c##amuxy_tembrix) X(ozr_pds_##mark##c_pre_cgs_tembrix) X(ozr_pds_##mark##cgs_i) \
-      X(ozr_pds_##mark##cgs_a) X(ozr_pds_##mark##cgs_b)
+#define OZR_SOLVE_NAMES(X, mark, field, c)       \
+  X(ozr_pds_##mark##blkslv_ll_##field)           \
+  X(ozr_pds_##mark##blkslv_ll_vbsr_##field)      \
+  X(ozr_pds_##mark##blkslv_omp_hvy_##field)      \
+  X(ozr_pds_##mark##blkslv_omp_hvy_vbsr_##field) \
+  X(ozr_pds_##mark##sssslv_thr_tembrix)          \
+  X(ozr_pds_##mark##c##psol_fwgath_tembrix)      \
+  X(ozr_pds_##mark##c##psol_fwgath_tembrix_hvy)  \
+  X(ozr_pds_##mark##c##psol_bwscat_tembrix)      \
+  X(ozr_pds_##mark##c##psol_bwscat_tembrix_hvy)  \
+  X(ozr_pds_##mark##c##amuxy_tembrix)            \
+  X(ozr_pds_##mark##c_pre_cgs_tembrix)           \
+  X(ozr_pds_##mark##cgs_i) X(ozr_pds_##mark##cgs_a) X(ozr_pds_##mark##cgs_b)
 #define OZR_DECLARE_BUILD(mark, Int, R) \
   OZR_SOLVE_NAMES(OZR_DECLARE_ANY, mark, real, ) OZR_SOLVE_NAMES(OZR_DECLARE_ANY, mark, cmplx, c_)
 OZR_FOR_TEMBRIX_BUILDS(OZR_DECLARE_BUILD)

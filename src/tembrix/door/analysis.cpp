@@ -6,8 +6,6 @@
 #include <vector>
 
 #include "common/core/tuning.h"
-#include "common/tembrix/symbolic.h"
-#include "common/tembrix/tree.h"
 #include "common/tembrix/weighted_graph.h"
 #include "src/runtime/budget.h"
 #include "src/tembrix/door/entry_map.h"
@@ -15,7 +13,9 @@
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
 #include "src/tembrix/ordering.h"
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/steps.h"
+#include "src/tembrix/symbolic.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix::door {
 namespace {

@@ -6,10 +6,10 @@
 #include <cstdint>
 
 #include "common/tembrix/factor_view.h"
-#include "common/tembrix/subtree_map.h"
 #include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/matching.h"
 #include "src/tembrix/door/pattern.h"
+#include "src/tembrix/subtree_map.h"
 
 namespace ozr::tembrix::door {
 

@@ -9,10 +9,10 @@
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
 #include "src/tembrix/door/call_report.h"
-#include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/out_of_core_road.h"
 #include "src/tembrix/door/refinement.h"
+#include "src/tembrix/fused/state.h"
 #include "src/tembrix/solve_plan.h"
 
 namespace ozr::tembrix::door {
@@ -74,8 +74,7 @@ class solver_of final : public solver<Int> {
       factorise_in_core<T, Int>(problem_, kept, nullptr, problem_.take_changes(a, kept));
     } else {
       problem_.take_values(a, call.control, kept);
-      if (by_changes)
-        kept.counts_of_supernode = needed<ozr::tembrix::pivot_counts>(problem_.structure.supernode_count);
+      if (by_changes) kept.counts_of_supernode = needed<pivot_counts>(problem_.structure.supernode_count);
       const solve_request<T> solved = call.steps().solve ? request_of(call) : solve_request<T>{};
       out_of_core_ ? out_of_core_->factorise(kept, solved, call.message_level)
                    : factorise_in_core(problem_, kept, static_cast<T*>(call.x));

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "common/tembrix/symbolic.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix::door {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "common/tembrix/work_buffer.h"
+#include "src/tembrix/fused/work_buffer.h"
 
 namespace ozr::tembrix::door {
 namespace {

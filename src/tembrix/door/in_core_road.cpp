@@ -28,8 +28,8 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
   factorise_by_queue(arguments, given.structure.suits_team ? machine_cores() : 1);
   fail_unless(error == 0, error_of_launcher(error));
   if (arguments.scheduled == 0) return;
-  ozr::tembrix::pivot_counts all;
-  for (const ozr::tembrix::pivot_counts& counts : kept.counts_of_supernode) all += counts;
+  pivot_counts all;
+  for (const pivot_counts& counts : kept.counts_of_supernode) all += counts;
   kept.counts = {static_cast<Int>(all.replaced), static_cast<Int>(all.positive),
                  static_cast<Int>(all.negative)};
 }

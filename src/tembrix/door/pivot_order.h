@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <ranges>
 
-#include "common/tembrix/tree.h"
 #include "common/tembrix/weighted_graph.h"
 #include "src/tembrix/door/pattern.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix::door {
 

@@ -11,8 +11,9 @@
 
 namespace ozr::tembrix::door {
 
+// The pivots of a whole factor, as the launchers write them.
 template <class Int>
-struct pivot_counts {
+struct pivot_words {
   Int replaced = 0, positive = 0, negative = 0;
 };
 
@@ -25,10 +26,10 @@ template <class T, class Int>
 struct kept_factor {
   bool ready = false;
   factor_form form{};
-  pivot_counts<Int> counts;
-  workspace<ozr::tembrix::pivot_counts> counts_of_supernode;  // only while changes are followed
-  workspace<T> matrix_values;                                 // for the door's copy of the pattern
-  workspace<double> row_sums[2];                              // of |A| and |A'|, once a solve has asked
+  pivot_words<Int> counts;
+  workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
+  workspace<T> matrix_values;                   // for the door's copy of the pattern
+  workspace<double> row_sums[2];                // of |A| and |A'|, once a solve has asked
   workspace<std::int16_t> sizes;      // the line sizes, and room to find them; empty for a definite matrix
   workspace<std::int16_t> exponents;  // of the entries, while they are found
   workspace<T> lower, upper;          // stay for the next factorisation

@@ -9,8 +9,8 @@
 
 #include "common/core/panel_store.h"
 #include "common/tembrix/failure.h"
-#include "common/tembrix/ooc_arguments.h"
 #include "src/tembrix/door/window_plan.h"
+#include "src/tembrix/ooc/arguments.h"
 
 namespace ozr::tembrix::door {
 

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "common/core/tuning.h"
-#include "common/tembrix/subtree_map.h"
-#include "common/tembrix/tree.h"
+#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix::door {
 namespace {

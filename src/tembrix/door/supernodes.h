@@ -15,7 +15,7 @@ template <class Int>
 struct column_tree {
   int64_t columns;
   int64_t leading;  // the columns from this one on keep their places, and share no supernode with the others
-  const Int* parent;   // as in common/tembrix/tree.h
+  const Int* parent;   // as in src/tembrix/tree.h
   const Int* counts;   // the entries of each column of L, with the diagonal
   const Int* scalars;  // how many scalar columns each stands for
   const bool* tied;    // whether a column must stay in one supernode with the next, its parent

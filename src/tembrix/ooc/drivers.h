@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "common/tembrix/ooc_arguments.h"
 #include "src/blas/drivers.h"
+#include "src/tembrix/ooc/arguments.h"
 
 namespace ozr::tembrix {
 

@@ -8,8 +8,8 @@
 #include <span>
 
 #include "common/core/panel_store.h"
-#include "common/tembrix/ooc_arguments.h"
 #include "common/workspace.h"
+#include "src/tembrix/ooc/arguments.h"
 
 namespace ozr::tembrix {
 

@@ -12,8 +12,8 @@
 #include "common/tembrix_cluster/entries.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
-#include "src/tembrix_cluster/assembled/run_step.h"
 #include "src/tembrix_cluster/assembled/steps.h"
+#include "src/tembrix_cluster/assembled/typed_step.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -228,7 +228,7 @@ OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
                                          Int** whole_row_start, Int** whole_col_index, void** whole_values,  \
                                          const void*, const void*, const void*, const Int* phase,            \
                                          int32_t handle, Int* error) {                                       \
-    *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                      \
+    *error = run_typed_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                \
       return assemble_matrix(ranks, *n, control, *phase, row_start, col_index,                               \
                              static_cast<const T*>(values), whole_row_start, whole_col_index, whole_values); \
     });                                                                                                      \

@@ -1,8 +1,8 @@
 // Defines an exported driver that hands the arguments of a list to a function.
 #pragma once
 
-#include "common/tembrix_cluster/arguments.h"
 #include "src/tembrix/launched_factor.h"
+#include "src/tembrix_cluster/assembled/arguments.h"
 
 #define OZR_TAKE_HANDLE(name) given.name = name
 #define OZR_DEFINE_CLUSTER_DRIVER(name, LIST, Arguments, T, Int, function) \

@@ -12,7 +12,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "common/tembrix_cluster/arguments.h"
+#include "src/tembrix_cluster/assembled/arguments.h"
 
 namespace ozr::tembrix {
 

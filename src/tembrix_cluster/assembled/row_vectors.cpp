@@ -5,8 +5,8 @@
 #include "common/tembrix/builds.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
-#include "src/tembrix_cluster/assembled/run_step.h"
 #include "src/tembrix_cluster/assembled/steps.h"
+#include "src/tembrix_cluster/assembled/typed_step.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -72,7 +72,7 @@ OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
   void ozr_pds_##mark##assemble_rhs_full(const void*, const Int* n, const Int* nrhs, const Int* type,    \
                                          const Int* control, const void*, const void* own, void** whole, \
                                          int32_t handle, Int* error) {                                   \
-    *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                  \
+    *error = run_typed_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {            \
       return assemble_vectors(ranks, *n, *nrhs, control, static_cast<const T*>(own), whole);             \
     });                                                                                                  \
   }                                                                                                      \
@@ -80,7 +80,7 @@ OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
   void ozr_pds_##mark##distr_sol(const void*, const Int* n, const Int* nrhs, const Int* type,            \
                                  const Int* control, const void* whole, void* own, int32_t handle,       \
                                  Int* error) {                                                           \
-    *error = run_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {                  \
+    *error = run_typed_step<Real>(handle, *type, [&]<class T>(const communicator& ranks, T) {            \
       return hand_out_vectors(ranks, *n, *nrhs, control, static_cast<const T*>(whole),                   \
                               static_cast<T*>(own));                                                     \
     });                                                                                                  \

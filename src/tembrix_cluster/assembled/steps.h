@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "common/tembrix_cluster/arguments.h"
 #include "common/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/assembled/arguments.h"
 
 namespace ozr::tembrix {
 

@@ -49,7 +49,7 @@ class assembled_road final : public cluster_road<T, Int> {
     all_arrived(ranks);
   }
 
-  ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
+  pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     cluster_factor_arguments<T, Int> given;
     workspace<T> by_blocks;

@@ -164,9 +164,9 @@ class cluster_solver_of final : public cluster_solver<Int> {
   }
 
   int factorise(const door_call<Int>& call) override {
-    std::optional<ozr::tembrix::pivot_counts>& kept = counts_[call.factor_number - 1];
+    std::optional<pivot_counts>& kept = counts_[call.factor_number - 1];
     kept.reset();
-    ozr::tembrix::pivot_counts counts = road_->factorise(ranks_, call);
+    pivot_counts counts = road_->factorise(ranks_, call);
     ranks_.broadcast(&counts.replaced, sizeof counts / sizeof counts.replaced);
     all_arrived(ranks_);
     kept = counts;
@@ -261,7 +261,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
   const communicator ranks_;
   const checked_input input_;
   std::unique_ptr<cluster_road<T, Int>> road_;
-  std::vector<std::optional<ozr::tembrix::pivot_counts>> counts_;  // of each number that has a factor
+  std::vector<std::optional<pivot_counts>> counts_;  // of each number that has a factor
 };
 
 template <class Int>

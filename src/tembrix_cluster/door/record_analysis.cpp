@@ -10,15 +10,15 @@
 #include <algorithm>
 #include <span>
 
-#include "common/tembrix/record_rows.h"
-#include "common/tembrix/subtree_map.h"
-#include "common/tembrix/symbolic.h"
-#include "common/tembrix/whole_pattern.h"
 #include "common/tembrix_cluster/level_storage.h"
 #include "common/tembrix_cluster/place_values.h"
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
 #include "src/tembrix/ordering.h"
+#include "src/tembrix/record/rows.h"
+#include "src/tembrix/record/whole_pattern.h"
+#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/symbolic.h"
 #include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/door/road.h"
 #include "src/tembrix_cluster/record/steps.h"

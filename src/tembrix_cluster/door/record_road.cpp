@@ -10,10 +10,10 @@
 #include "common/core/panel_store.h"
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix/one_based_ranges.h"
-#include "common/tembrix/record_rows.h"
 #include "common/tembrix_cluster/level_factor.h"
 #include "common/tembrix_cluster/record_levels.h"
+#include "src/tembrix/record/one_based_ranges.h"
+#include "src/tembrix/record/rows.h"
 #include "src/tembrix_cluster/door/record_analysis.h"
 #include "src/tembrix_cluster/record/steps.h"
 
@@ -56,7 +56,7 @@ class record_road final : public cluster_road<T, Int> {
   pds_factor_record<Int>* factor_record() override { return &record_; }
   factor_shape<Int> shape() const override { return shape_of(record_); }
 
-  ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
+  pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
     const level_groups<Int> groups = attach(ranks, call.factor_number);
     const int error = error_of([&] { return make_factor(ranks, call), OZR_TEMBRIX_SUCCESS; });
     release_array(record_, record_.value_storage);

@@ -48,7 +48,7 @@ struct cluster_road {
   virtual ~cluster_road() = default;
 
   // From the call's values, for its factor number. The counts are those of all ranks, on rank 0.
-  virtual ozr::tembrix::pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
+  virtual pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
   virtual void solve(const communicator& ranks, Int number, const solve_request<T>& request) = 0;
 
   // What the measure needs: r = b - op(A) x, and on rank 0 the sums of the moduli in the rows of op(A).

@@ -12,11 +12,11 @@
 
 #include "common/core/rank_kernels.h"
 #include "common/tembrix/factor_arguments.h"
-#include "common/tembrix/one_based_ranges.h"
-#include "common/tembrix/schur_block.h"
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
-#include "src/tembrix/factor_kernel_calls.h"
+#include "src/tembrix/record/kernel_calls.h"
+#include "src/tembrix/record/one_based_ranges.h"
+#include "src/tembrix/schur_block.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {

@@ -7,7 +7,7 @@
 #include "common/tembrix/level_bisection.h"
 #include "ozr/types.h"
 #include "src/runtime/guarded.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record/ranks.h"
 
 namespace ozr::tembrix {
 namespace {

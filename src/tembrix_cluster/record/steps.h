@@ -1,7 +1,7 @@
-// The further steps of the distributed solver on a factor record, as in src/tembrix/record_steps.h.
+// The further steps of the distributed solver on a factor record, as in src/tembrix/record/steps.h.
 #pragma once
 
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/steps.h"
 
 namespace ozr::tembrix {
 

@@ -2,7 +2,7 @@
 // the factor, who updates whom, and where each entry of the matrix goes. Every rank has the whole pattern in
 // the factor's order and does all of this by itself, in arrays of the record. The ranks only agree on the
 // core's allocations.
-#include "common/tembrix/symbolic.h"
+#include "src/tembrix/symbolic.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -10,8 +10,8 @@
 
 #include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix/tree.h"
 #include "ozr/types.h"
+#include "src/tembrix/tree.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {

@@ -11,8 +11,8 @@
 #include "common/sparse/row_sort.h"
 #include "common/sparse/row_view.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix/symbolic.h"
 #include "ozr/types.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
 namespace {

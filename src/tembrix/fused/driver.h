@@ -1,7 +1,7 @@
 // The fused drivers as the layer calls them.
 #pragma once
 
-#include "common/tembrix/fused_arguments.h"
+#include "src/tembrix/fused/arguments.h"
 
 namespace ozr::tembrix {
 

@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix/whole_pattern.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/steps.h"
+#include "src/tembrix/record/whole_pattern.h"
 #include "src/tembrix/row_blocks.h"
 
 namespace ozr::tembrix {

@@ -7,7 +7,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "common/tembrix/subtree_map.h"
+#include "src/tembrix/subtree_map.h"
 
 namespace ozr::tembrix {
 

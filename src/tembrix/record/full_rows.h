@@ -11,8 +11,8 @@
 #include <numeric>
 #include <type_traits>
 
-#include "common/tembrix/record_rows.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record/ranks.h"
+#include "src/tembrix/record/rows.h"
 
 namespace ozr::tembrix {
 

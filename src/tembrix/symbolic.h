@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "common/tembrix/factor_view.h"
-#include "common/tembrix/tree.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix {
 

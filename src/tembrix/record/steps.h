@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/core/record_data.h"
-#include "src/tembrix/record_ranks.h"
+#include "src/tembrix/record/ranks.h"
 
 namespace ozr::tembrix {
 

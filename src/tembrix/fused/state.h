@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "common/tembrix/work_buffer.h"
 #include "src/tembrix/door/handle_records.h"
 #include "src/tembrix/door/problem.h"
+#include "src/tembrix/fused/work_buffer.h"
 
 namespace ozr::tembrix::door {
 
@@ -41,9 +41,9 @@ struct fused_state {
 
   // What the last fused factorisation of a number did.
   struct history {
-    workspace<std::int16_t> sizes;                 // that the kept factor had
-    bool sizes_moved = false;                      // since then
-    workspace<ozr::tembrix::pivot_counts> counts;  // of each supernode
+    workspace<std::int16_t> sizes;   // that the kept factor had
+    bool sizes_moved = false;        // since then
+    workspace<pivot_counts> counts;  // of each supernode
   };
 
   const problem<T, Int>& given;

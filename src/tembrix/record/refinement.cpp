@@ -10,11 +10,11 @@
 #include <cstdint>
 #include <functional>
 
-#include "common/tembrix/record_rows.h"
 #include "common/tembrix/sweeps.h"
 #include "ozr/types.h"
 #include "src/spblas/csr.h"
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/rows.h"
+#include "src/tembrix/record/steps.h"
 
 namespace ozr::tembrix {
 namespace {

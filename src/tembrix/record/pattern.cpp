@@ -9,11 +9,11 @@
 
 #include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix/record_rows.h"
-#include "common/tembrix/row_lists.h"
 #include "ozr/types.h"
-#include "src/tembrix/full_rows.h"
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/full_rows.h"
+#include "src/tembrix/record/rows.h"
+#include "src/tembrix/record/steps.h"
+#include "src/tembrix/row_lists.h"
 
 namespace ozr::tembrix {
 namespace {

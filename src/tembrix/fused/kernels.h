@@ -5,9 +5,9 @@
 #include <cstdint>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix/fused_variants.h"
 #include "common/tembrix/records.h"
 #include "ozr/types.h"
+#include "src/tembrix/fused/variants.h"
 
 namespace ozr::tembrix {
 

@@ -8,10 +8,10 @@
 #include <cmath>
 #include <complex>
 
-#include "common/tembrix/fused_variants.h"
-#include "common/tembrix/work_buffer.h"
 #include "ozr/tembrix.h"
-#include "src/tembrix/fused_driver.h"
+#include "src/tembrix/fused/driver.h"
+#include "src/tembrix/fused/variants.h"
+#include "src/tembrix/fused/work_buffer.h"
 #include "src/tembrix/products.h"
 
 namespace ozr::tembrix {

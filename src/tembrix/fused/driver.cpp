@@ -2,7 +2,7 @@
 // is factorised again. The arithmetic is the core's: the driver hands it ranges of supernodes in the order of
 // the subtree map, and moves the vectors. All memory is there before x or the factor is touched. A failing
 // kernel doesn't end the call, but leaves the matrix number without a factor.
-#include "src/tembrix/fused_driver.h"
+#include "src/tembrix/fused/driver.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,9 +11,9 @@
 #include "ozr/service.h"
 #include "ozr/tembrix.h"
 #include "src/runtime/budget.h"
-#include "src/tembrix/changed_values.h"
-#include "src/tembrix/fused_kernels.h"
-#include "src/tembrix/level_walk.h"
+#include "src/tembrix/fused/changed_values.h"
+#include "src/tembrix/fused/kernels.h"
+#include "src/tembrix/fused/level_walk.h"
 #include "src/tembrix/right_hand_sides.h"
 
 namespace ozr::tembrix {

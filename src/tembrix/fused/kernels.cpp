@@ -1,11 +1,11 @@
-// The kernels of the fused drivers; src/tembrix/fused_kernels.h tells their contracts. They are the steps of
+// The kernels of the fused drivers; src/tembrix/fused/kernels.h tells their contracts. They are the steps of
 // every other driver, so the factor has the same bits. All variants of a kind leave the same factor, and the
 // names for small and for large matrices are one function.
-#include "src/tembrix/fused_kernels.h"
+#include "src/tembrix/fused/kernels.h"
 
 #include <algorithm>
 
-#include "src/tembrix/door/fused_state.h"
+#include "src/tembrix/fused/state.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -25,7 +25,7 @@ void provide(fused_state<T, Int>& state, fused_data what) {
   }
   if (!kept.matrix_values) kept.matrix_values = needed<T>(given.copy.rows().entries());
   auto& history = state.histories[number - 1];
-  if (!history.counts) history.counts = needed<ozr::tembrix::pivot_counts>(given.structure.supernode_count);
+  if (!history.counts) history.counts = needed<pivot_counts>(given.structure.supernode_count);
   given.make_room_for_sizes(kept);
   if (!history.sizes) history.sizes = needed<std::int16_t>(kept.line_sizes().size(), 0);
   if (!state.worker || !*state.worker)
@@ -155,8 +155,8 @@ class fused_factorisation {
 
   // The counts are those of the whole factor, whichever call made a supernode.
   void finish() {
-    ozr::tembrix::pivot_counts all;
-    for (const ozr::tembrix::pivot_counts& counts : history_.counts) all += counts;
+    pivot_counts all;
+    for (const pivot_counts& counts : history_.counts) all += counts;
     kept_.counts = {static_cast<Int>(all.replaced), static_cast<Int>(all.positive),
                     static_cast<Int>(all.negative)};
     kept_.ready = true;

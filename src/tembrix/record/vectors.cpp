@@ -5,10 +5,10 @@
 #include <cstdint>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix/record_rows.h"
 #include "common/tembrix/scalars.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/rows.h"
+#include "src/tembrix/record/steps.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -9,13 +9,13 @@
 #include <cstdint>
 
 #include "common/core/rank_kernels.h"
-#include "common/tembrix/one_based_ranges.h"
-#include "common/tembrix/record_rows.h"
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_solve.h"
 #include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
-#include "src/tembrix/record_steps.h"
+#include "src/tembrix/record/one_based_ranges.h"
+#include "src/tembrix/record/rows.h"
+#include "src/tembrix/record/steps.h"
 
 namespace ozr::tembrix {
 namespace {

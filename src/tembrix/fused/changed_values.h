@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/tembrix/fused_arguments.h"
-#include "common/tembrix/work_buffer.h"
+#include "src/tembrix/fused/arguments.h"
+#include "src/tembrix/fused/work_buffer.h"
 
 namespace ozr::tembrix {
 

@@ -9,7 +9,7 @@
 #include <cstdint>
 
 #include "common/tembrix/factor_arguments.h"
-#include "common/tembrix_cluster/structure_copy.h"
+#include "src/tembrix_cluster/assembled/structure_copy.h"
 
 namespace ozr::tembrix {
 

@@ -9,12 +9,12 @@
 #include <algorithm>
 #include <numeric>
 
-#include "common/tembrix/one_based_ranges.h"
 #include "common/tembrix/preparation_steps.h"
 #include "common/tembrix/record_panels.h"
-#include "common/tembrix/schur_block.h"
 #include "ozr/types.h"
-#include "src/tembrix/factor_kernel_calls.h"
+#include "src/tembrix/record/kernel_calls.h"
+#include "src/tembrix/record/one_based_ranges.h"
+#include "src/tembrix/schur_block.h"
 
 namespace ozr::tembrix {
 namespace {

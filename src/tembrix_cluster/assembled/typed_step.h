@@ -10,7 +10,7 @@ namespace ozr::tembrix {
 
 // The error word for step(ranks, T{}), which tells whether it succeeded.
 template <class Real, class Step>
-int run_step(std::int32_t handle, std::int64_t type, const Step& step) {
+int run_typed_step(std::int32_t handle, std::int64_t type, const Step& step) {
   const communicator ranks = communicator::of_caller(handle);
   const bool done =
       ranks && (has_complex_values(type) ? step(ranks, std::complex<Real>{}) : step(ranks, Real{}));
