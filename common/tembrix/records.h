@@ -232,12 +232,10 @@ struct pds_solver_record {
   pds_descriptor<Int>* subtree_map;
   void* unnamed_2[6];
   pds_descriptor<Int>* supernode_first_column;
-  void* unnamed_3[5];
-  pds_descriptor<Int>* factor_order;
-  void* unnamed_4[6];
+  void* unnamed_3[12];
   pds_descriptor<Int>* pivots;  // Bunch-Kaufman's, n for each matrix number
   void* unnamed_5[2];
-  pds_descriptor<void>* kernel_workspace;
+  pds_descriptor<std::int64_t>* update_start;  // where the sources of each supernode begin, from 0
   void* unnamed_6[2];
   pds_descriptor<Int>* update_list;
   void* unnamed_7;
@@ -299,7 +297,6 @@ OZR_ASSERT_OFFSETS(pds_factor_record, lower_values, 1104, 944);
 OZR_ASSERT_OFFSETS(pds_factor_record, pivots, 1192, 1032);
 OZR_ASSERT_OFFSETS(pds_factor_record, trailing_size, 1328, 1168);
 OZR_ASSERT_OFFSETS(pds_solver_record, subtree_map, 48, 48);
-OZR_ASSERT_OFFSETS(pds_solver_record, factor_order, 152, 152);
 OZR_ASSERT_OFFSETS(pds_solver_record, update_list, 256, 256);
 OZR_ASSERT_OFFSETS(pds_solver_record, scaling, 328, 328);
 OZR_ASSERT_OFFSETS(pds_solver_record, words, 456, 456);

@@ -118,7 +118,6 @@ TYPED_TEST(FusedDrivers, ReportEachRefusedAllocationAndGoOn) {
   }
 }
 
-// From 1000 rows on a team claims single supernodes, from 10000 on the kernels have other names.
 TEST(FusedTeams, LeaveNoTraceInTheSolution) {
   using T = std::complex<double>;
   for (const auto& [which, edge] :
@@ -139,15 +138,6 @@ TEST(FusedTeams, LeaveNoTraceInTheSolution) {
       }
     }
   }
-}
-
-TEST(FusedTeams, FollowTheOrderOfTheMatrix) {
-  const struct {
-    int budget, n, team;
-    bool dynamic = true;
-  } cases[] = {{12, 999, 1}, {12, 1000, 8}, {12, 9999, 8},       {100, 10000, 64},
-               {7, 1000, 6}, {1, 10000, 1}, {12, 999, 12, false}};
-  for (const auto& c : cases) EXPECT_EQ(tembrix::fused_team(c.budget, c.dynamic, c.n), c.team) << &c - cases;
 }
 
 // Small and thin trees leave nodes of the map empty.

@@ -12,7 +12,7 @@
 #include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/out_of_core_road.h"
 #include "src/tembrix/door/refinement.h"
-#include "src/tembrix/fused/state.h"
+#include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/solve_plan.h"
 
 namespace ozr::tembrix::door {

@@ -79,17 +79,13 @@ void handle_records<Int>::describe_work(const analysis<Int>& structure) {
   const int64_t supernodes = structure.supernode_count;
   solver.subtree_map =
       describe(subtree_map_, solver.leaf_count > 1 ? structure.subtree_words.data() : nullptr);
-  // The order of a range, so that the bits of a solution don't depend on the team.
-  solver.factor_order = factor_order_.take(counting_from<Int>(1, supernodes));
   solver.supernode_state = state_.take(needed<Int>(supernodes));
 
   solver.update_list = describe(update_list_, structure.update_source.data());
-  kernel_words_ = needed<int64_t>(first_update_start(solver) + supernodes + 1);
-  std::ranges::copy(structure.update_start, &kernel_words_[first_update_start(solver)]);
-  solver.kernel_workspace = describe(kernel_workspace_, kernel_words_.data());
+  solver.update_start = describe(update_start_, structure.update_start.data());
 
   words_.update_rows = structure.shape().most_rows_below({1, supernodes});
-  words_.kernel_scratch_length = scratch_head + words_.update_rows * words_.value_kind;
+  words_.kernel_scratch_length = words_.update_rows * words_.value_kind;
   solver.kernel_scratch = kernel_scratch_.take(needed<int64_t>(words_.kernel_scratch_length));
 }
 

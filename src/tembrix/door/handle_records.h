@@ -30,9 +30,6 @@ class handle_records {
     handle.index_copy = &index_copy_;
   }
 
-  // Words of the kernels' scratch before the part for their sweeps, which these leave aligned.
-  static constexpr int64_t scratch_head = 2;
-
   pds_solver_record<Int> solver{};
 
  private:
@@ -63,10 +60,9 @@ class handle_records {
 
   pds_descriptor<solver_words> words_descriptor_{};
   pds_descriptor<Int> perm_{}, column_supernode_{}, first_column_{}, subtree_map_{}, update_list_{};
-  pds_descriptor<int64_t> lower_pointer_{};
-  pds_descriptor<void> scaling_{}, kernel_workspace_{}, work_buffer_{};
-  workspace<int64_t> kernel_words_;
-  owned_array<Int> inverse_perm_{}, match_perm_{}, match_row_map_{}, factor_order_{}, state_{}, pivots_{};
+  pds_descriptor<int64_t> lower_pointer_{}, update_start_{};
+  pds_descriptor<void> scaling_{}, work_buffer_{};
+  owned_array<Int> inverse_perm_{}, match_perm_{}, match_row_map_{}, state_{}, pivots_{};
   owned_array<int64_t> kernel_scratch_{};
 
   // For each matrix number.

@@ -16,7 +16,7 @@ struct fused_arguments {
   Int* control;
   const Int *ia, *ja;
   const void* a;
-  const void* kernel_word;  // 8 bytes that go on to the factor kernels
+  const void* kernel_word;  // unread
   const Int*
       changed_rows;  // with `control::low_rank` 1: a count, then pairs of a row from 0 and a spare word
   void* x;

@@ -34,8 +34,7 @@ class changed_values {
     });
 
     const Int* const sources = record_.update_list->data;
-    const auto* const start =
-        static_cast<const std::int64_t*>(record_.kernel_workspace->data) + first_update_start(record_);
+    const std::int64_t* const start = record_.update_start->data;
     const auto is_marked = [&](Int s) { return marks[s - 1] == 1; };
     for (std::int64_t s = 0; s < record_.supernode_count; ++s) {
       if (marks[s] != 1 && std::any_of(sources + start[s], sources + start[s + 1], is_marked)) marks[s] = 1;

@@ -1,26 +1,20 @@
 // Factorises and solves in one call, on the calling thread; with a list of changed rows, only what they reach
-// is factorised again. The arithmetic is the core's: the driver hands it ranges of supernodes in the order of
-// the subtree map, and moves the vectors. All memory is there before x or the factor is touched. A failing
-// kernel doesn't end the call, but leaves the matrix number without a factor.
+// is factorised again. All memory is there before x or the factor is touched. A missing pivot doesn't end the
+// call, but leaves the matrix number without a factor.
 #include "src/tembrix/fused/driver.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "common/core/clock.h"
-#include "ozr/service.h"
 #include "ozr/tembrix.h"
-#include "src/runtime/budget.h"
 #include "src/tembrix/fused/changed_values.h"
-#include "src/tembrix/fused/kernels.h"
+#include "src/tembrix/fused/factorisation.h"
 #include "src/tembrix/fused/level_walk.h"
+#include "src/tembrix/fused/sweeps.h"
 #include "src/tembrix/right_hand_sides.h"
 
 namespace ozr::tembrix {
 namespace {
-
-// From this order on the core's kernels for large matrices are called.
-constexpr std::int64_t large_order = 10000;
 
 struct fused_steps {
   bool factorise = false;
@@ -87,49 +81,35 @@ struct stopwatch {
 template <class T, class Int>
 class fused_passes {
  public:
-  fused_passes(const fused_arguments<Int>& given, const fused_variant& variant,
-               const fused_kernels<Int>& kernels, bool one_level, std::int64_t columns, void* scratch)
+  fused_passes(const fused_arguments<Int>& given, const fused_variant& variant, bool one_level,
+               std::int64_t columns, T* scratch)
       : given_(given),
         record_(*given.handle->solver),
+        state_(door::fused_state<T, Int>::behind(record_)),
         variant_(variant),
-        kernels_(kernels),
         walk_(record_, one_level),
         work_(record_, columns),
         x_{static_cast<T*>(given.x), record_.n, columns},
-        scratch_(scratch) {}
+        sweeps_(variant, state_, x_, scratch) {}
 
   struct statistics {
     Int bad_pivots = 0, status = 0;
     std::int64_t operations = 0;
   };
 
-  // Each member takes its leaves, then the team what lies above them.
-  statistics factorise(bool by_list) const {
+  // `by_list` says that only what the listed rows reach is made anew. Leaves may be substituted on the way.
+  statistics factorise(bool by_list, bool substitutes_leaves) const {
     if (by_list) changed_values<T, Int>(record_, given_, true).mark(work_.marks());
-    std::fill_n(record_.supernode_state->data, record_.supernode_count, 0);
-    std::fill_n(record_.kernel_scratch->data, record_.words->data->kernel_scratch_length, 0);
-    std::int64_t kernel_word = 0;
-    std::memcpy(&kernel_word, given_.kernel_word, sizeof kernel_word);
-    Int* const work = static_cast<Int*>(record_.kernel_workspace->data);
-
-    statistics totals;
-    const auto run = [&](supernode_range of, std::int64_t member, std::int64_t team, Int pass) {
-      const auto call = [&](fused_factor_kernel<Int>* kernel, std::int64_t first, std::int64_t last) {
-        kernel(member, by_list, team, walk_.first_top_row(), first, last, walk_.levels(), pass, work,
-               work + std::int64_t{record_.member_vector_count} * record_.n, record_.kernel_scratch->data,
-               spill_of(member), kernel_word, work_.member(member).values, given_.ia, given_.ja, given_.a,
-               x_.values, given_.b, &record_, &totals.bad_pivots, &totals.operations, &totals.status);
-      };
-      if (team == 1) return call(kernels_.range, of.first, of.last);
-      for (std::int64_t claimed = of.first; claimed <= of.last; ++claimed)
-        call(kernels_.single, std::abs(record_.factor_order->data[claimed - 1]), of.first);
-    };
-    const std::int64_t team = fused_team(thread_budget(), ozr_serv_get_dynamic() != 0, record_.n);
+    fused_factorisation<T, Int> factor(variant_, state_, static_cast<const T*>(given_.a),
+                                       by_list ? work_.marks() : nullptr);
     walk_.for_each_node(0, [&](const walk_node& leaf) {
-      run(leaf.supernodes, leaf.first_member, walk_.levels() == 1 ? team : 1, 0);
+      factor.make(leaf.supernodes, [&](std::int64_t s) {
+        if (substitutes_leaves) forward(s, leaf);
+      });
     });
-    if (!walk_.top().empty()) run(walk_.top(), 0, team, 1);
-    return totals;
+    factor.make(walk_.top(), [](std::int64_t) {});
+    factor.finish();
+    return {static_cast<Int>(factor.replaced_pivots()), factor.status(), factor.operations()};
   }
 
   // x = b in the factor's order, and no member has an update yet.
@@ -147,35 +127,22 @@ class fused_passes {
     for (std::int64_t level = first_level; level < walk_.levels(); ++level) {
       walk_.for_each_node(level, [&](const walk_node& node) {
         if (level > 0) add_updates(node);
-        kernels_.forward(node.supernodes.first, node.supernodes.last, walk_.first_top_row(), walk_.levels(),
-                         scratch_, x_.values, spill_of(node.first_member), &record_, x_.count);
+        for (std::int64_t s = node.supernodes.first; s <= node.supernodes.last && has_factor(); ++s)
+          forward(s, node);
       });
     }
   }
 
   void solve_diagonal() const {
-    if (!variant_.form.has_diagonal_step() || !holds_factor(*record_.lower, variant_.form)) return;
-    const Int* const pivots = record_.pivots->data + std::int64_t{record_.current_matrix - 1} * record_.n;
-    if (conjugates(variant_.op)) conjugate_rows(x_, {0, record_.n});
-    for (std::int64_t s = 1; s <= record_.supernode_count; ++s) {
-      const range own = rows_of({s, s});
-      const std::int64_t* const start = record_.lower_pointer->data + own.begin;
-      panel<const T, Int> block{};  // without its rows below
-      block.first_row = own.begin;
-      block.width = own.size();
-      block.height = start[1] - start[0];
-      block.diagonal = static_cast<const T*>(record_.lower->data) + start[0] - 1;
-      block.row_pivots = pivots + own.begin;
-      diagonal_step(block, variant_.form, x_);
-    }
-    if (conjugates(variant_.op)) conjugate_rows(x_, {0, record_.n});
+    if (!variant_.form.has_diagonal_step()) return;
+    for (std::int64_t s = 1; s <= record_.supernode_count && has_factor(); ++s) sweeps_.diagonal(s);
   }
 
   void backward() const {
     for (std::int64_t level = walk_.levels() - 1; level >= 0; --level) {
       walk_.for_each_node(level, [&](const walk_node& node) {
-        kernels_.backward(node.supernodes.first, node.supernodes.last, scratch_, x_.values, &record_,
-                          x_.count);
+        for (std::int64_t s = node.supernodes.last; s >= node.supernodes.first && has_factor(); --s)
+          sweeps_.backward(s);
       });
     }
   }
@@ -187,6 +154,12 @@ class fused_passes {
   }
 
  private:
+  bool has_factor() const { return state_.current().ready; }
+
+  void forward(std::int64_t s, const walk_node& node) const {
+    sweeps_.forward(s, node.supernodes.last, spill_of(node.first_member), walk_.first_top_row());
+  }
+
   vector_side<double, Int> side(bool of_rows, bool scaled) const {
     const bool matched = of_rows && record_.words->data->matching_on > 0;
     return {
@@ -220,12 +193,12 @@ class fused_passes {
 
   const fused_arguments<Int>& given_;
   pds_solver_record<Int>& record_;
+  door::fused_state<T, Int>& state_;
   const fused_variant& variant_;
-  const fused_kernels<Int>& kernels_;
   level_walk<Int> walk_;
   work_buffer<T, Int> work_;
   vectors<T> x_;
-  void* scratch_;
+  fused_sweeps<T, Int> sweeps_;
 };
 
 }  // namespace
@@ -253,27 +226,25 @@ Int factorise_and_solve(int number, fused_mode mode, const fused_arguments<Int>&
     return *given.error = fused_without_memory;
   select_matrix(record, given);
   record.current_phase = *given.phase;
-  if (factorises ? !provide(record, fused_data::factor) || !provide(record, fused_data::kernels)
-                 : !holds_factor(lower, variant.form))
+  if (factorises ? !provide(door::fused_state<T, Int>::behind(record)) : !holds_factor(lower, variant.form))
     return *given.error = fused_without_memory;
 
   const fused_passes<T, Int> passes(
-      given, variant, fused_kernels_for(record, number, mode.several, record.n >= large_order),
-      mode.sequential && variant.has_one_level_twin(), columns,
-      mode.several ? static_cast<void*>(scratch.data()) : record.kernel_scratch->data);
+      given, variant, mode.sequential && variant.has_one_level_twin(), columns,
+      mode.several ? scratch.data() : reinterpret_cast<T*>(record.kernel_scratch->data));
   if (runs.solve.forward) passes.gather(variant.sides);
 
   const stopwatch factorisation{whole.runs && factorises};
   typename fused_passes<T, Int>::statistics totals;
+  const bool substitutes_leaves = runs.solve.forward && !mode.several;
   if (factorises) {
-    totals = passes.factorise(by_list);
+    totals = passes.factorise(by_list, substitutes_leaves);
     given.control[control::bad_pivots] += totals.bad_pivots;
   }
   const double factorisation_seconds = factorisation.seconds();
 
   const stopwatch substitution{whole.runs};
-  // The factor kernels for one column have substituted level 0.
-  if (runs.solve.forward) passes.forward(factorises && !mode.several ? 1 : 0);
+  if (runs.solve.forward) passes.forward(factorises && substitutes_leaves ? 1 : 0);
   if (runs.solve.diagonal) passes.solve_diagonal();
   if (runs.solve.backward) {
     passes.backward();
@@ -301,7 +272,7 @@ Int factorise_and_solve(int number, fused_mode mode, const fused_arguments<Int>&
 }
 
 template <class T, class Int>
-void solve_with_fused_factor(bool sequential, const fused_arguments<Int>& given) {
+void solve_with_fused_factor(const fused_arguments<Int>& given) {
   const stopwatch whole{*given.message_level == 1};
   pds_solver_record<Int>& record = *given.handle->solver;
   select_matrix(record, given);
@@ -317,8 +288,7 @@ void solve_with_fused_factor(bool sequential, const fused_arguments<Int>& given)
   }
 
   const fused_sides sides = transposes(variant.op) ? fused_sides::exchanged : fused_sides::plain;
-  const fused_passes<T, Int> passes(given, variant, fused_kernels_for(record, number, true, !sequential),
-                                    true, columns, scratch.data());
+  const fused_passes<T, Int> passes(given, variant, true, columns, scratch.data());
   passes.gather(sides);
   passes.forward(0);
   passes.solve_diagonal();
@@ -345,12 +315,12 @@ void solve_with_fused_factor(bool sequential, const fused_arguments<Int>& given)
                     true, true)
 #define OZR_EXPORT_FIELD(w, Int, field, T)                                                   \
   template Int factorise_and_solve<T, Int>(int, fused_mode, const fused_arguments<Int>&);    \
-  template void solve_with_fused_factor<T, Int>(bool, const fused_arguments<Int>&);          \
+  template void solve_with_fused_factor<T, Int>(const fused_arguments<Int>&);                \
   extern "C" OZR_API void ozr_pds_##w##pds_slv_nrhs_par_##field(OZR_FUSED_PARAMETERS(Int)) { \
-    solve_with_fused_factor<T, Int>(false, {OZR_FUSED_ARGUMENTS});                           \
+    solve_with_fused_factor<T, Int>({OZR_FUSED_ARGUMENTS});                                  \
   }                                                                                          \
   extern "C" OZR_API void ozr_pds_##w##pds_slv_nrhs_seq_##field(OZR_FUSED_PARAMETERS(Int)) { \
-    solve_with_fused_factor<T, Int>(true, {OZR_FUSED_ARGUMENTS});                            \
+    solve_with_fused_factor<T, Int>({OZR_FUSED_ARGUMENTS});                                  \
   }
 #define OZR_EXPORT(w, Int)                              \
   OZR_EXPORT_FIELD(w, Int, real, double)                \

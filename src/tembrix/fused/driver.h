@@ -18,7 +18,7 @@ Int factorise_and_solve(int variant, fused_mode mode, const fused_arguments<Int>
 // The whole solve for the record's columns, in one level, with the variant that the type of the matrix and
 // the control array ask for.
 template <class T, class Int>
-void solve_with_fused_factor(bool sequential, const fused_arguments<Int>& given);
+void solve_with_fused_factor(const fused_arguments<Int>& given);
 
 // Refines x by as many steps as the control array allows.
 template <class T, class Int>

@@ -11,12 +11,6 @@
 
 namespace ozr::tembrix {
 
-// The team that shares what belongs to no single member. Small matrices don't repay a large one.
-constexpr std::int64_t fused_team(std::int64_t budget, bool dynamic, std::int64_t n) {
-  const std::int64_t most = !dynamic || n >= 10000 ? 64 : n >= 1000 ? 8 : 1;
-  return std::max<std::int64_t>(std::min(budget, most) / 2 * 2, 1);
-}
-
 struct walk_node {
   supernode_range supernodes;
   std::int64_t first_member, members;

@@ -70,7 +70,7 @@ void refine_with_fused_factor(fused_mode mode, const fused_arguments<Int>& given
     if (steps >= steps_before_test && std::sqrt(squares) / size <= small_residual) return;
 
     if (mode.several && record.fused_solve != 1) {
-      solve_with_fused_factor<T>(mode.sequential, correction);
+      solve_with_fused_factor<T>(correction);
     } else {
       factorise_and_solve<T>(variant, mode, correction);
     }

@@ -64,11 +64,4 @@ class work_buffer {
   std::int64_t columns_;
 };
 
-// The kernels' workspace holds two areas for their own use, and behind them the starts, from 0, of the
-// supernodes' sources in `update_list`. Here is where these begin, in words of 64 bits.
-template <class Int>
-std::int64_t first_update_start(const pds_solver_record<Int>& record) {
-  return 2 * std::int64_t{record.member_vector_count} * record.n;
-}
-
 }  // namespace ozr::tembrix

@@ -1,4 +1,4 @@
-// What stands behind a solver record: the door's own analysis and factors, and what the fused kernels keep
+// What stands behind a solver record: the door's own analysis and factors, and what the fused drivers keep
 // from call to call. So every road can solve with a factor that a fused driver made, and the other way round.
 #pragma once
 
@@ -51,9 +51,7 @@ struct fused_state {
   handle_records<Int> records;
   std::vector<history> histories;
 
-  // Of the factorisation that runs.
-  std::optional<supernode_worker<T, Int>> worker;
-  factor_arguments<T, Int> arguments;
+  std::optional<supernode_worker<T, Int>> worker;  // of every factorisation
 };
 
 }  // namespace ozr::tembrix::door
