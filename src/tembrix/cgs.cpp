@@ -1,7 +1,7 @@
 // Conjugate gradients squared on M^-1 A x = M^-1 b, with a factor as M, for several columns side by side.
-// Here stand the three steps, and the driver for complex matrices; that for real ones is the core's. All of
-// it runs on the calling thread, in the caller's work array. A column whose residual is exactly zero stays as
-// it is.
+// Here stand the three steps, and the driver for complex matrices; callers with a real one run the steps
+// themselves. All of it runs on the calling thread, in the caller's work array. A column whose residual is
+// exactly zero stays as it is.
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -99,7 +99,7 @@ struct cgs_steps {
   }
 };
 
-// x holds M^-1 b on entry. precondition(v, y) is the core's solve.
+// x holds M^-1 b on entry. precondition(v, y) solves with M.
 template <class R, class Int, class Precondition>
 void iterate(const solver_matrix<std::complex<R>, Int>& matrix, Int columns, std::complex<R>* shadow,
              std::complex<R>* x, Int& status, solver_words& words, R tolerance, R* work,
@@ -150,9 +150,7 @@ void iterate(const solver_matrix<std::complex<R>, Int>& matrix, Int columns, std
       const R size = first_norms[j] == 0 ? 0 : std::sqrt(squared_norm(v, j) / first_norms[j]);
       if (size > measure || std::isnan(size)) measure = size;
     }
-    const R line[] = {static_cast<R>(iteration), measure};
-    const Int count = 2, message_level = static_cast<Int>(words.message_level);
-    preconditioner<Int, R>::report("(' cgs-iteration:',f3.0,e12.3)", &count, line, &message_level, 30);
+    report_iteration(words.message_level, iteration, measure);
     if (tolerance > measure) {
       if (copies_solution) std::copy_n(x, values, shadow);
       return;
@@ -183,16 +181,15 @@ constexpr int tolerance_word = 12;
   OZR_EXPORT_STEP(ozr_pds_##mark##cgs_b, advance, Int, R)                                                  \
   extern "C" OZR_API void ozr_pds_##mark##c_pre_cgs_tembrix(                                               \
       const Int* n, const Int* columns, const std::complex<R>* a, const Int* ia, const Int* ja,            \
-      std::complex<R>* shadow, std::complex<R>* x, OZR_FACTOR_ARRAYS(OZR_UNREAD_PARAMETER), Int* status,   \
-      solver_words* words, const double* reals, void* partial, R* work, const Int* work_length,            \
-      Int* iteration, const Int* copy, OZR_CROSSING_ARRAYS(OZR_UNREAD_PARAMETER)) {                        \
+      std::complex<R>* shadow, std::complex<R>* x, OZR_FACTOR_PARAMETERS(Int), Int* status,                \
+      solver_words* words, const double* reals, void*, R* work, const Int* work_length, Int* iteration,    \
+      const Int* copy, void* column, const Int* match_perm, const void* scaling, const Int* subtree_map,   \
+      void*, void*, void*) {                                                                               \
+    const auto factor =                                                                                    \
+        solve_arguments<Int>::of(columns, OZR_FACTOR_ARGUMENTS, column, match_perm, scaling, subtree_map); \
     iterate<R, Int>({words->matrix_type, *n, ia, ja, a}, *columns, shadow, x, *status, *words,             \
                     static_cast<R>(reals[tolerance_word]), work, *work_length, *iteration, *copy != 0,     \
-                    [&](void* v, void* y) {                                                                \
-                      preconditioner<Int, R>::solve(columns, v, y, OZR_FACTOR_ARRAYS(OZR_UNREAD_ARGUMENT), \
-                                                    reals, words, partial,                                 \
-                                                    OZR_CROSSING_ARRAYS(OZR_UNREAD_ARGUMENT), 1024);       \
-                    });                                                                                    \
+                    [&](void* v, void* y) { precondition<R>(factor, v, y, *words); });                     \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 

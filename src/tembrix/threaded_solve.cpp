@@ -80,15 +80,10 @@ bool solve_on_threads(const solve_arguments<Int>& given, const solver_words& wor
   return status == 0;
 }
 
-namespace {
-
 template <class R, class Int>
-void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_partial_solve& partial,
-                    const std::int64_t* vbsr_lower_pointer, const std::int64_t* vbsr_point_start) {
+void solve_by_words(solve_arguments<Int> given, solver_words& words, const pds_partial_solve& partial) {
   given.shape.supernodes = words.supernode_count;
-  given.shape.rows =
-      words.vbsr == 1 ? block_rows::variable(vbsr_point_start) : block_rows::uniform(words.components);
-  if (words.vbsr == 1) given.shape.lower_pointer = vbsr_lower_pointer;
+  if (words.vbsr != 1) given.shape.rows = block_rows::uniform(words.components);
   const bool solved = given.columns < 1 ||
                       (words.value_kind == 1 ? solve_on_threads<R, Int>
                                              : solve_on_threads<std::complex<R>, Int>)(given, words, partial);
@@ -96,34 +91,23 @@ void threaded_solve(solve_arguments<Int> given, solver_words& words, const pds_p
   if (!solved) words.error_code = -1;
 }
 
-}  // namespace
-
-#define OZR_EXPORT(mark, Int, R)                                                                            \
-  void ozr_pds_##mark##sssslv_thr_tembrix(                                                                  \
-      const Int* nrhs, void* rhs, void* user_rhs, const Int* perm, const void*, const Int* first_column,    \
-      const std::int64_t* row_index_start, const Int* row_indices, const std::int64_t* lower_pointer,       \
-      const void* lower, const std::int64_t* upper_pointer, const void* upper, const Int* column_supernode, \
-      const Int* row_pivots, const Int* col_pivots, solver_words* words, const pds_partial_solve* partial,  \
-      void* scatter_work, const Int* match_perm, const void* scaling, const Int* subtree_map, Int*,         \
-      const std::int64_t* vbsr_lower_pointer, const std::int64_t*, const std::int64_t* vbsr_point_start,    \
-      const Int* callers_block_start) {                                                                     \
-    threaded_solve<R, Int>(                                                                                 \
-        {*nrhs,                                                                                             \
-         rhs,                                                                                               \
-         user_rhs,                                                                                          \
-         scatter_work,                                                                                      \
-         perm,                                                                                              \
-         callers_block_start,                                                                               \
-         match_perm,                                                                                        \
-         column_supernode,                                                                                  \
-         subtree_map,                                                                                       \
-         scaling,                                                                                           \
-         {0, first_column, row_index_start, row_indices, lower_pointer, upper_pointer, {}},                 \
-         lower,                                                                                             \
-         upper,                                                                                             \
-         row_pivots,                                                                                        \
-         col_pivots},                                                                                       \
-        *words, *partial, vbsr_lower_pointer, vbsr_point_start);                                            \
+#define OZR_EXPORT(mark, Int, R)                                                                         \
+  template void solve_by_words<R>(solve_arguments<Int>, solver_words&, const pds_partial_solve&);        \
+  extern "C" OZR_API void ozr_pds_##mark##sssslv_thr_tembrix(                                            \
+      const Int* nrhs, void* rhs, void* user_rhs, OZR_FACTOR_PARAMETERS(Int), solver_words* words,       \
+      const pds_partial_solve* partial, void* scatter_work, const Int* match_perm, const void* scaling,  \
+      const Int* subtree_map, Int*, const std::int64_t* vbsr_lower_pointer, const std::int64_t*,         \
+      const std::int64_t* vbsr_point_start, const Int* callers_block_start) {                            \
+    auto given = solve_arguments<Int>::of(nrhs, OZR_FACTOR_ARGUMENTS, scatter_work, match_perm, scaling, \
+                                          subtree_map);                                                  \
+    given.rhs = rhs;                                                                                     \
+    given.user_rhs = user_rhs;                                                                           \
+    given.callers_block_start = callers_block_start;                                                     \
+    if (words->vbsr == 1) {                                                                              \
+      given.shape.rows = block_rows::variable(vbsr_point_start);                                         \
+      given.shape.lower_pointer = vbsr_lower_pointer;                                                    \
+    }                                                                                                    \
+    solve_by_words<R>(given, *words, *partial);                                                          \
   }
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 
