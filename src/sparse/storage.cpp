@@ -5,20 +5,6 @@
 namespace ozr::sparse {
 namespace {
 
-template <class... Blocks>
-void free_all(Blocks*... blocks) {
-  (core::release(blocks), ...);
-}
-
-template <class I>
-void free_own_arrays(storage<I>& matrix) {
-  if (matrix.owns_arrays) {
-    const bool one_array = matrix.row_end == matrix.row_start + 1;
-    free_all(one_array ? nullptr : matrix.row_end, matrix.row_start, matrix.col_index, matrix.values);
-  }
-  core::release(matrix.conj_values);
-}
-
 // Moves analysed positions along with lines that will start elsewhere. Lines without a diagonal entry keep
 // -1.
 template <class I>
@@ -33,66 +19,6 @@ void shift_positions(diagonal_record<I>* record, const row_view<I>& lines, const
 }
 
 }  // namespace
-
-template <class I>
-void release(diagonal_record<I>* record) {
-  if (!record) return;
-  free_all(record->diag_pos, record->lower_end, record->upper_start);
-  if (record->owns_blocks == 1) {
-    free_all(record->diag_values, record->inv_diag, record->block_lu, record->block_pivots);
-    for (void* block : record->spare_blocks) core::release(block);
-  }
-  core::release(record);
-}
-
-template <class I>
-void release(packed_copy<I>* copy) {
-  if (copy) free_all(copy->partition, copy->start, copy->index, copy->values, copy->conj_values, copy);
-}
-
-template <class I>
-void release(packed_side<I>& side) {
-  free_all(side.slices, side.col_index, side.values, side.apart.rows, side.apart.col_index, side.apart.values,
-           side.apart.sums);
-  side = {};
-}
-
-template <class I>
-void release(solve_schedule<I>* schedule) {
-  if (!schedule) return;
-  release(schedule->lower);
-  release(schedule->upper);
-  free_all(schedule->arrays, schedule->inverse, schedule->work_vector, schedule);
-}
-
-template <class I>
-void release(row_partition<I>* partition) {
-  core::release(partition);
-}
-
-template <class I>
-void release(analysis_block<I>* block) {
-  if (!block) return;
-  for (auto* copy : {block->spare_copies[0], block->spare_copies[1], block->slab_copy, block->sliced_copy}) {
-    release(copy);
-  }
-  release(block->schedule);
-  free_all(block->partition, block->lower_partition, block->upper_partition, block);
-}
-
-template <class I>
-void release(storage<I>* matrix) {
-  if (!matrix) return;
-  free_own_arrays(*matrix);
-  release(matrix->diagonal);
-  release(matrix->analysis);
-  core::release(matrix);
-}
-
-template <class I>
-void release(lent_values<I>* lent) {
-  if (lent) free_all(lent->position, lent);
-}
 
 template <class I>
 record_owner<storage<I>> new_storage() {
@@ -121,7 +47,7 @@ bool ensure_analysis_block(storage<I>& matrix) {
 
 template <class I, class T>
 void install_arrays(storage<I>& matrix, line_arrays<I, T>& arrays) {
-  free_own_arrays(matrix);
+  release_arrays(matrix);
   matrix.row_start = arrays.row_start.release_to_owner();
   matrix.row_end = matrix.row_start + 1;
   matrix.col_index = arrays.col_index.release_to_owner();
@@ -190,14 +116,6 @@ status rearrange_lent_arrays(handle<I>& matrix) {
   template bool gather_rows(const row_view<I>&, const T*, line_arrays<I, T>&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_ARRAYS)
 #define OZR_INSTANTIATE(w, I)                         \
-  template void release(diagonal_record<I>*);         \
-  template void release(packed_copy<I>*);             \
-  template void release(packed_side<I>&);             \
-  template void release(solve_schedule<I>*);          \
-  template void release(row_partition<I>*);           \
-  template void release(analysis_block<I>*);          \
-  template void release(storage<I>*);                 \
-  template void release(lent_values<I>*);             \
   template record_owner<storage<I>> new_storage<I>(); \
   template bool ensure_diagonal_record(storage<I>&);  \
   template bool ensure_analysis_block(storage<I>&);   \

@@ -10,7 +10,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "common/sparse/records.h"
+#include "common/sparse/release.h"
 #include "common/sparse/row_view.h"
 #include "common/workspace.h"
 #include "src/sparse/row_loop.h"
@@ -53,24 +53,6 @@ template <class T>
 workspace<T> storage_array(std::int64_t count) {
   return workspace<T>(count, storage_alignment);
 }
-
-// Each takes null, and frees the record with all that it owns.
-template <class I>
-void release(diagonal_record<I>* record);
-template <class I>
-void release(packed_copy<I>* copy);
-template <class I>
-void release(packed_side<I>& side);  // leaves an empty one
-template <class I>
-void release(solve_schedule<I>* schedule);
-template <class I>
-void release(row_partition<I>* partition);
-template <class I>
-void release(analysis_block<I>* block);
-template <class I>
-void release(storage<I>* matrix);
-template <class I>
-void release(lent_values<I>* lent);
 
 // Holds a record until a handle takes it over.
 struct record_releaser {
