@@ -6,7 +6,7 @@
 #include <string_view>
 #include <utility>
 
-#include "common/core/record_kernels.h"
+#include "common/core/record_services.h"
 #include "common/tembrix/factor_view.h"
 
 namespace ozr::tembrix {

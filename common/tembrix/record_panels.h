@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "common/core/record_kernels.h"
+#include "common/core/record_services.h"
 #include "common/tembrix/sweeps.h"
 
 namespace ozr::tembrix {
@@ -92,9 +92,9 @@ class record_panels {
   // Both answer 0 or the code of the file's failure.
   [[nodiscard]] std::int32_t read(supernode_range run) {
     hold(run);
-    return move(core::record_kernels<T, Int>::read);
+    return move(core::record_services<real_of<T>, Int>::read);
   }
-  [[nodiscard]] std::int32_t write() const { return move(core::record_kernels<T, Int>::write); }
+  [[nodiscard]] std::int32_t write() const { return move(core::record_services<real_of<T>, Int>::write); }
 
   tembrix::panel<T, Int> panel(std::int64_t s) const { return view_.panel_of_run(run_.first, s); }
 

@@ -90,11 +90,4 @@ void mark_sources(const pds_factor_record<Int>& record, supernode_range targets,
   }
 }
 
-// The three words to which the last argument of a factor kernel points.
-namespace kernel_word {
-inline constexpr int status = 0;
-inline constexpr int done = 1;         // on disk: these are the last sources for the run
-inline constexpr int next_source = 2;  // on disk: the sources before it were loaded for earlier calls
-}  // namespace kernel_word
-
 }  // namespace ozr::tembrix

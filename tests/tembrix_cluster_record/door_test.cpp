@@ -335,7 +335,7 @@ TEST_F(record_road, on_disk_the_factor_has_the_same_bits) {
         EXPECT_EQ(r.lower_values[0], nullptr);
         const auto expect_bits = [&](core::factor_store store, std::int64_t count, const void* expected) {
           std::vector<complex> read(count);
-          EXPECT_EQ((core::record_kernels<complex, std::int64_t>::read(&r, store, read.data(), 0, count,
+          EXPECT_EQ((core::record_services<double, std::int64_t>::read(&r, store, read.data(), 0, count,
                                                                        sizeof(complex))),
                     0);
           EXPECT_TRUE(close(read, first(count, static_cast<const complex*>(expected)), 0));

@@ -110,12 +110,9 @@ TEST(Record, FailuresAreTheStatus) {
   EXPECT_TRUE(r.is_factorised());
 
   r.files[0].emplace();
-  std::vector<double> x(laid_out.order());
-  std::int64_t status = 0;
-  r.record.work_vector = x.data();
-  core::record_kernels<double, std::int64_t>::one_column.forward(&r.record, 0, 1, nullptr, nullptr, 1, 12, 0,
-                                                                 &status);
-  EXPECT_EQ(status, -62) << "an empty file";
+  const tembrix::panel_reader<double, std::int64_t> panels(r.record, {});
+  panels.panel(1);
+  EXPECT_EQ(panels.status(), -62) << "an empty file";
 }
 
 TEST(Record, SurvivesEveryRefusedAllocation) {

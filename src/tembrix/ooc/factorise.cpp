@@ -15,7 +15,7 @@
 #include <utility>
 #include <vector>
 
-#include "common/core/record_kernels.h"
+#include "common/core/record_services.h"
 #include "src/blas/pieces.h"
 #include "src/lapack/getrf.h"
 #include "src/tembrix/ooc/branches.h"

@@ -1,19 +1,19 @@
-// The factorisation of a factor record on the calling thread, by the core's kernels: in one call when the
-// factor lies in memory, else in runs of supernodes that fit the buffers, each written to the stores when it
+// The factorisation of a factor record on the calling thread: at once when the factor lies
+// in memory, else in runs of supernodes that fit the buffers, each written to the stores when it
 // is done. After it, as the control array asks: the diagonal blocks of the inverse, the Schur complement as a
 // dense or a sparse matrix, and the factor of that.
 //
-// The first failure of a kernel or a store ends the work and is the status. The record then holds no factor,
+// The first failure ends the work and is the status. The record then holds no factor,
 // and may be factorised again.
 
 #include <algorithm>
 #include <numeric>
 
-#include "common/tembrix/preparation_steps.h"
-#include "common/tembrix/record_panels.h"
+#include "common/tembrix/record_memory.h"
 #include "ozr/types.h"
-#include "src/tembrix/record/kernel_calls.h"
 #include "src/tembrix/record/one_based_ranges.h"
+#include "src/tembrix/record/range_factorisation.h"
+#include "src/tembrix/record/selected_inverse.h"
 #include "src/tembrix/schur_block.h"
 
 namespace ozr::tembrix {
@@ -21,8 +21,6 @@ namespace {
 
 template <class T, class Int>
 class record_factorisation {
-  using kernels = core::record_kernels<T, Int>;
-
  public:
   explicit record_factorisation(pds_factor_record<Int>& record)
       : record_(record),
@@ -31,11 +29,9 @@ class record_factorisation {
         form_(form_of(record)),
         schur_(schur_supernodes(record)),
         schur_rows_(shape_.rows_of(schur_)),
-        inverts_(!is_complex<T> && record.control[control::selected_inversion] == 1),
-        call_(record) {}
+        inverts_(!is_complex<T> && record.control[control::selected_inversion] == 1) {}
 
   std::int32_t run() {
-    if (!call_) return step_status::no_memory;
     const one_based_ranges shifted(record_);
     constexpr double megabyte = 1 << 20;
     if (record_.message_level == 1)
@@ -44,6 +40,7 @@ class record_factorisation {
     std::fill_n(static_cast<T*>(record_.scratch_values), record_.scratch_length, T(0));
     if (record_.rank == 0 && record_.message_level != 0) core::open_per_cent_display<T, Int>();
 
+    record_.schur_completion = 0;
     std::int32_t status = factorise(shape_.all());
     if (status == 0 && !schur_.empty())
       status = record_.schur_sparse == 1 ? write_sparse_schur() : write_dense_schur();
@@ -52,11 +49,10 @@ class record_factorisation {
       status = factorise(schur_);
     }
     if (status == step_status::no_memory) return status;
-    record_.control[control::bad_pivots] = call_.statistics[0];
-    record_.control[control::positive_pivots] = call_.statistics[1];
-    record_.control[control::negative_pivots] = call_.statistics[2];
-    return form_.kind == factor_kind::cholesky && call_.statistics[0] > 0 ? step_status::not_definite
-                                                                          : status;
+    record_.control[control::bad_pivots] = counts_.replaced;
+    record_.control[control::positive_pivots] = counts_.positive;
+    record_.control[control::negative_pivots] = counts_.negative;
+    return form_.kind == factor_kind::cholesky && counts_.replaced > 0 ? step_status::not_definite : status;
   }
 
  private:
@@ -74,8 +70,16 @@ class record_factorisation {
   }
 
   std::int32_t factorise(supernode_range of) {
-    const std::int32_t status = is_out_of_core(record_) ? factorise_in_runs(of) : call_(kernels::factor, of);
-    return status == 0 && inverts_ ? call_(kernels::inverse, shape_.all()) : status;
+    const std::int32_t status = is_out_of_core(record_) ? factorise_in_runs(of) : factorise_range(of, false);
+    return status == 0 && inverts_ ? invert_diagonal_blocks<T>(record_) : status;
+  }
+
+  std::int32_t factorise_range(supernode_range of, bool on_disk) {
+    range_factorisation<T, Int> steps(record_, of);
+    std::int32_t status = on_disk ? steps.prepare() : 0;
+    if (status == 0) status = steps.factor();
+    counts_ += steps.counts();
+    return status;
   }
 
   std::int32_t factorise_in_runs(supernode_range left) {
@@ -84,8 +88,7 @@ class record_factorisation {
       if (run.empty()) return step_status::no_memory;
       panels_.hold(run);
       std::int32_t status = record_.schur_completion ? panels_.read(run) : 0;
-      if (status == 0) status = call_(kernels::prepare, run);
-      if (status == 0) status = call_(kernels::factor, run);
+      if (status == 0) status = factorise_range(run, true);
       if (status == 0) status = panels_.write();
       if (status != 0) return status;
       std::fill(record_.ooc->lower_location + run.first - 1, record_.ooc->lower_location + run.last, -1);
@@ -140,7 +143,7 @@ class record_factorisation {
   const supernode_range schur_;
   const range schur_rows_;
   const bool inverts_;
-  factor_kernel_calls<Int> call_;
+  pivot_counts counts_;
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The solve with the factor of a record, in place in its `work_vector`, on the calling thread: the core's
-// kernels sweep, and the step with D lies between them. A single process has one level with all supernodes.
+// The solve with the factor of a record, in place in its `work_vector`, on the calling thread, with
+// the step with D between the sweeps. A single process has one level with all supernodes.
 // Several ranks each begin with all of b, keep their own rows, go up and down their levels, and leave x on
 // rank 0.
 //
@@ -8,7 +8,7 @@
 #include <complex>
 #include <cstdint>
 
-#include "common/core/rank_kernels.h"
+#include "common/tembrix/preparation_steps.h"
 #include "common/tembrix_cluster/entries.h"
 #include "common/tembrix_cluster/level_solve.h"
 #include "common/tembrix_cluster/record_levels.h"
@@ -20,13 +20,14 @@
 namespace ozr::tembrix {
 namespace {
 
+enum class direction { forward, backward };
+
 template <class T, class Int>
 class record_solve {
  public:
-  record_solve(const record_ranks<Int>& ranks, const core::sweep_kernels<Int>& kernels, std::int64_t columns)
+  record_solve(const record_ranks<Int>& ranks, std::int64_t columns)
       : ranks_(ranks),
         record_(ranks.record),
-        kernels_(kernels),
         shape_(shape_of(record_)),
         form_(form_of(record_)),
         x_{static_cast<T*>(record_.work_vector), rows_of(record_).n, columns},
@@ -47,7 +48,7 @@ class record_solve {
     };
     keep_own_rows(shape_, x_, owns);
     for (int level = cuts_forward(partial) ? top : 0; runs.forward && level <= top; ++level)
-      sweep(level, kernels_.forward, kernels_.shared_forward);
+      sweep(level, direction::forward);
     for (int level = 0; form_.has_diagonal_step() && level <= top; ++level) {
       const supernode_range solved = own(level) & solved_supernodes(record_);
       cross_seam(runs.forward, runs.diagonal, solved);
@@ -55,7 +56,7 @@ class record_solve {
       cross_seam(runs.diagonal, runs.backward, solved);
     }
     for (int level = top; runs.backward && level >= (cuts_backward(partial) ? top : 0); --level)
-      sweep(level, kernels_.backward, kernels_.shared_backward);
+      sweep(level, direction::backward);
     keep_own_rows(shape_, x_, owns);
     if (ranks_.size() > 1) ranks_.sum_to(0, x_.values, x_.ld * x_.count);
     return ranks_.agree(status_);
@@ -66,11 +67,36 @@ class record_solve {
     return ranks_.is_distributed ? tree_of(record_).own(record_.rank, level) : shape_.all();
   }
 
-  void sweep(int level, core::record_sweep_kernel<Int>* alone, core::record_sweep_kernel<Int>* shared) {
-    if (ranks_.is_distributed && is_idle(record_, level)) return;
-    const supernode_range run = own(level);
-    (level > 0 && record_.level_group_size[level] > 1 ? shared : alone)(&record_, 0, 1, nullptr, nullptr,
-                                                                        run.first, run.last, level, &status_);
+  // A single process is a tree of one leaf.
+  void sweep(int level, direction way) {
+    if (ranks_.is_distributed) {
+      if (!is_idle(record_, level)) sweep(*record_level<Int>(record_, level), region_of(record_, level), way);
+      return;
+    }
+    const Int run[] = {1, record_.supernode_count}, ranks[] = {0, 0};
+    sweep({communicator(), {1, 1, run, ranks}, 0, 0}, {}, way);
+  }
+
+  void sweep(const tree_level<Int>& level, store_region region, direction way) {
+    const panel_reader<T, Int> panels(record_, region);
+    const workspace<T> scratch(solve_scratch_length(shape_, level) * x_.count);
+    if (!level.members.all(static_cast<bool>(scratch))) return note(step_status::no_memory);
+
+    const operation op = solve_operation(form_, op_of_control(record_.solve_op));
+    const auto run = way == direction::forward ? forward_level<panel_reader<T, Int>, T, Int>
+                                               : backward_level<panel_reader<T, Int>, T, Int>;
+    const range rows{0, x_.ld};
+    if (conjugates(op)) conjugate_rows(x_, rows);
+    const std::int64_t outcome =
+        run(level, panels, form_, transposes(op), x_, scratch.data(), solved_supernodes(record_));
+    if (conjugates(op)) conjugate_rows(x_, rows);
+    note(panels.status());
+    note(outcome);
+    if (communicator::lost_message()) note(message_lost);
+  }
+
+  void note(std::int64_t outcome) {
+    if (status_ == 0) status_ = static_cast<Int>(outcome);
   }
 
   // An in-core record of another rank than 0 hands no rows to a caller, so they stay as its pivots put them.
@@ -87,12 +113,11 @@ class record_solve {
     if (conjugated) conjugate_rows(x_, shape_.rows_of(of));
     solve_diagonal(panels, form_, of, x_);
     if (conjugated) conjugate_rows(x_, shape_.rows_of(of));
-    if (status_ == 0) status_ = panels.status();
+    note(panels.status());
   }
 
   const record_ranks<Int>& ranks_;
   pds_factor_record<Int>& record_;
-  const core::sweep_kernels<Int>& kernels_;
   const factor_shape<Int> shape_;
   const factor_form form_;
   const vectors<T> x_;
@@ -105,12 +130,7 @@ class record_solve {
 // Only the distributed solve of one column tells failures apart.
 template <class T, class Int>
 std::int64_t substitute(const record_ranks<Int>& ranks, bool all_columns) {
-  using one_process = core::record_kernels<T, Int>;
-  using several = core::rank_kernels<T, Int>;
-  const core::sweep_kernels<Int>& kernels =
-      ranks.is_distributed ? (all_columns ? several::all_columns : several::one_column)
-                           : (all_columns ? one_process::all_columns : one_process::one_column);
-  const std::int64_t status = record_solve<T, Int>(ranks, kernels, all_columns ? ranks.record.nrhs : 1).run();
+  const std::int64_t status = record_solve<T, Int>(ranks, all_columns ? ranks.record.nrhs : 1).run();
   return status == 0 || (ranks.is_distributed && !all_columns) ? status : step_status::no_memory;
 }
 

@@ -1,4 +1,4 @@
-// The factorisation of a distributed factor record, by the core's kernels, level by level from the leaves:
+// The factorisation of a distributed factor record, level by level from the leaves:
 //
 //   alone:   the rank factorises its run; on disk in pieces that fit the buffers
 //   shared:  for each member: its run = the sum of what all members' lower levels contribute; then all factorise
@@ -10,13 +10,10 @@
 #include <complex>
 #include <cstdint>
 
-#include "common/core/rank_kernels.h"
-#include "common/tembrix/factor_arguments.h"
-#include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
-#include "src/tembrix/record/kernel_calls.h"
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/schur_block.h"
+#include "src/tembrix_cluster/record/rank_task.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {
@@ -26,8 +23,6 @@ constexpr int lower_panel_tag = 91, upper_panel_tag = 92;
 
 template <class T, class Int>
 class rank_factorisation {
-  using kernels = core::rank_kernels<T, Int>;
-
  public:
   explicit rank_factorisation(const record_ranks<Int>& ranks)
       : ranks_(ranks),
@@ -35,16 +30,16 @@ class rank_factorisation {
         shape_(shape_of(record_)),
         form_(form_of(record_)),
         schur_(schur_supernodes(record_)),
-        on_disk_(is_out_of_core(record_)),
-        call_(record_) {}
+        on_disk_(is_out_of_core(record_)) {}
 
   std::int64_t run() {
-    if (!ranks_.all(call_ && (!on_disk_ || buffers_hold_every_panel()))) return step_status::no_memory;
+    if (!ranks_.all(!on_disk_ || buffers_hold_every_panel())) return step_status::no_memory;
     const one_based_ranges shifted(record_);
     if (record_.message_level == 1) report_memory();
     std::fill_n(static_cast<T*>(record_.scratch_values), record_.scratch_length, T(0));
     if (ranks_.is_root() && record_.message_level != 0) core::open_per_cent_display<T, Int>();
 
+    record_.schur_completion = 0;
     for (int level = 0; level < record_.group_pair_count; ++level) {
       if (!is_idle(record_, level)) factorise(*record_level<Int>(record_, level));
     }
@@ -63,9 +58,16 @@ class rank_factorisation {
   }
 
  private:
-  Int status() const { return call_.words[kernel_word::status]; }
+  Int status() const { return status_; }
   void note(std::int64_t outcome) {
-    if (status() == 0) call_.words[kernel_word::status] = static_cast<Int>(outcome);
+    if (status_ == 0) status_ = static_cast<Int>(outcome);
+  }
+  void perform(task what, supernode_range of, int level, std::int64_t first_source = 1) {
+    rank_task<T, Int> steps(record_, what, of, level, status_);
+    steps.run(what, first_source);
+    const auto [replaced, positive, negative] = steps.counts();
+    statistics_[0] += replaced, statistics_[1] += positive, statistics_[2] += negative;
+    status_ = static_cast<Int>(steps.status());
   }
   run_lengths lengths(supernode_range run) const { return lengths_of(shape_, record_.both_triangles, run); }
 
@@ -103,15 +105,15 @@ class rank_factorisation {
     } else if (on_disk_) {
       factorise_in_pieces(level);
     } else {
-      call_(kernels::alone, level.own(), level.number);
+      perform(task::alone, level.own(), level.number);
     }
   }
 
   void factorise_in_pieces(const tree_level<Int>& level) {
     for (supernode_range left = level.own(); !left.empty() && status() == 0;) {
       const supernode_range piece = pds_ooc_panel_range(shape_, left, record_.ooc->budget);
-      call_(kernels::prepare, piece, level.number);
-      call_(kernels::alone, piece, level.number);
+      perform(task::prepare, piece, level.number);
+      perform(task::alone, piece, level.number);
       write(level.number, piece, room_of<T>(record_));
       std::fill(record_.ooc->lower_location + piece.first - 1, record_.ooc->lower_location + piece.last, -1);
       left.first = piece.last + 1;
@@ -132,22 +134,21 @@ class rank_factorisation {
     } else {
       if (own)
         values = level_storage<T, Int>(view_of<T>(record_), level.tree, record_.rank).values(level.number);
-      call_(kernels::update, run, level.number);
+      perform(task::update, run, level.number);
     }
     level.members.sum_to(member, values.lower, length.lower);
     if (values.upper) level.members.sum_to(member, values.upper, length.upper);
     if (on_disk_ && own) write(level.number, run, values);
   }
 
-  // Calls the kernel with as many of this rank's sources as the buffers hold, until it has seen them all.
+  // Takes as many of this rank's sources at a time as the buffers hold.
   void update_from_disk(int level, supernode_range run) {
     pds_ooc_state& disk = *record_.ooc;
     mark_sources(record_, run, [&](Int s) {
       return record_.sn_owner[s - 1] == record_.rank && record_.sn_level[s - 1] < level;
     });
     const run_values<T> buffers = room_of<T>(record_);
-    Int &done = call_.words[kernel_word::done], &first = call_.words[kernel_word::next_source];
-    for (first = 1, done = 0; !done && status() == 0;) {
+    for (Int first = 1, done = 0; !done && status() == 0;) {
       run_lengths taken;
       Int s = first;
       for (; s < run.first; ++s) {
@@ -161,7 +162,7 @@ class rank_factorisation {
         if (buffers.upper) disk.upper_location[s - 1] = std::exchange(taken.upper, taken.upper + panel.upper);
       }
       done = s == run.first;
-      call_(kernels::update, run, level);
+      perform(task::update, run, level, first);
       std::fill(disk.lower_location + first - 1, disk.lower_location + s - 1, -1);
       first = s;
     }
@@ -169,7 +170,7 @@ class rank_factorisation {
 
   void factorise_together(const tree_level<Int>& level) {
     if (on_disk_ && status() == 0) note(stored(level.number, update_area_of<T>(record_)).read(level.own()));
-    call_(kernels::together, read_pair(record_.own_level_sn_range, level.number), level.number);
+    perform(task::together, read_pair(record_.own_level_sn_range, level.number), level.number);
     if (on_disk_) write(level.number, level.own(), update_area_of<T>(record_));
   }
 
@@ -200,10 +201,10 @@ class rank_factorisation {
   }
 
   void share_statistics() {
-    ranks_.sum(call_.statistics, 3);
-    record_.control[control::bad_pivots] = call_.statistics[0];
-    record_.control[control::positive_pivots] = call_.statistics[1];
-    record_.control[control::negative_pivots] = call_.statistics[2];
+    ranks_.sum(statistics_, 3);
+    record_.control[control::bad_pivots] = statistics_[0];
+    record_.control[control::positive_pivots] = statistics_[1];
+    record_.control[control::negative_pivots] = statistics_[2];
   }
 
   void share_pivots() const {
@@ -221,7 +222,8 @@ class rank_factorisation {
   const factor_form form_;
   const supernode_range schur_;
   const bool on_disk_;
-  factor_kernel_calls<Int> call_;
+  Int statistics_[3] = {};  // replaced, positive and negative pivots
+  Int status_ = 0;
 };
 
 }  // namespace

@@ -6,19 +6,17 @@
 // diagonal block. An unsymmetric matrix needs the same for its transpose.
 //
 // While the Schur block isn't factorised, A is the matrix without it, and its blocks are zero.
+#include "src/tembrix/record/selected_inverse.h"
+
 #include <algorithm>
 #include <numeric>
 
 #include "common/tembrix/preparation_steps.h"
 #include "common/tembrix/record_panels.h"
 #include "common/tembrix/supernode_worker.h"
-#include "ozr/types.h"
 
-namespace ozr_core::tembrix {
+namespace ozr::tembrix {
 namespace {
-
-using namespace ozr;
-using namespace ozr::tembrix;
 
 template <class T, class Int>
 class selected_inverse {
@@ -133,12 +131,13 @@ class selected_inverse {
 
 }  // namespace
 
-// An inverse needs all supernodes, whatever range is named.
-#define OZR_EXPORT(b, Int, R)                                                                     \
-  extern "C" OZR_API void ozr_pds_##b##pds_inverse_single_real(                                   \
-      pds_factor_record<Int>* record, Int, Int, void*, void*, Int, Int, Int, Int*, Int* status) { \
-    if (*status == 0) *status = selected_inverse<R, Int>(*record).run();                          \
-  }
-OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
+template <class T, class Int>
+std::int32_t invert_diagonal_blocks(const pds_factor_record<Int>& record) {
+  return selected_inverse<T, Int>(record).run();
+}
 
-}  // namespace ozr_core::tembrix
+#define OZR_INSTANTIATE(b, field, Int, T) \
+  template std::int32_t invert_diagonal_blocks<T>(const pds_factor_record<Int>&);
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE)
+
+}  // namespace ozr::tembrix

@@ -1,12 +1,11 @@
-// The kernels that factorise a distributed record: the steps of level_factor.h on this rank's storage or,
-// with the factor on disk, on the run that lies in the buffers. common/core/rank_kernels.h tells what
-// each does.
+// What a rank does when a distributed record is factorised: the steps of level_factor.h on this rank's storage
+// or, with the factor on disk, on the run that lies in the buffers.
 //
-// On disk a panel meets its sources in the same order as in memory, after the matrix, and so has the
-// same bits.
-#include "common/core/rank_kernels.h"
+// On disk a panel meets its sources in the same order as in memory, after the matrix, and so has the same bits.
+#pragma once
 
-#include <complex>
+#include <algorithm>
+#include <cstdint>
 
 #include "common/tembrix/factor_arguments.h"
 #include "common/tembrix/factor_progress.h"
@@ -15,34 +14,37 @@
 #include "common/tembrix_cluster/level_factor.h"
 #include "common/tembrix_cluster/place_values.h"
 #include "common/tembrix_cluster/record_levels.h"
-#include "ozr/types.h"
 
-namespace ozr_core::tembrix {
-namespace {
+namespace ozr::tembrix {
 
-using namespace ozr;
-using namespace ozr::tembrix;
-
+//   alone      factorises a run whose sources are all this rank's. On disk it lies in the buffers, where `prepare`
+//              has put the matrix and the updates of all panels before the run.
+//   update     subtracts what this rank's lower levels contribute to a member's run: in its own storage, or from
+//              zero in `range_work` and `solve_work`. On disk it subtracts the loaded sources in the update area,
+//              which is clear at first, and first puts the matrix there if the run is this rank's.
+//   together   factorises the runs of all members, once they have their sums.
 enum class task { alone, prepare, update, together };
 
 template <class T, class Int>
-class rank_kernel {
+class rank_task {
  public:
-  rank_kernel(const pds_factor_record<Int>& record, task what, supernode_range run, int level, Int* words)
+  // With a failure in `status` it only makes its exchanges.
+  rank_task(const pds_factor_record<Int>& record, task what, supernode_range run, int level,
+            std::int64_t status)
       : record_(record),
         level_(record, level),
         run_(run),
         on_disk_(is_out_of_core(record)),
-        words_(words),
         storage_(storage_for(what)),
         worker_(panel_bounds::of(storage_.shape()), form_of(record),
                 {static_cast<real_of<T>>(record.pivot_threshold)}),
         steps_{storage_, updates_of(record), worker_, room_of<T>(record), pivotal()} {
-    steps_.failure.note(words[kernel_word::status]);
+    steps_.failure.note(status);
     if (!worker_) steps_.failure.note(factorisation_without_memory);
   }
 
-  void run(task what, Int* statistics) {
+  // On disk an update takes the loaded sources from `first_source` on.
+  void run(task what, std::int64_t first_source) {
     if (what == task::together || what == task::alone) {
       factor_progress<T, Int> progress = progress_so_far();
       const auto done = [&](const panel<T, Int>& p) {
@@ -53,12 +55,12 @@ class rank_kernel {
     } else if (!on_disk_) {
       steps_.contribute(*level_, record_.sn_owner[run_.first - 1] - level_->first_rank, placed_already);
     } else if (!steps_.failure) {
-      what == task::prepare ? prepare() : update_with_loaded();
+      what == task::prepare ? prepare() : update_with_loaded(first_source);
     }
-    const auto [replaced, positive, negative] = worker_.counts();
-    statistics[0] += replaced, statistics[1] += positive, statistics[2] += negative;
-    words_[kernel_word::status] = static_cast<Int>(steps_.failure.status());
   }
+
+  const pivot_counts& counts() const { return worker_.counts(); }
+  std::int64_t status() const { return steps_.failure.status(); }
 
  private:
   static void placed_already(const panel<T, Int>&) {}
@@ -78,9 +80,9 @@ class rank_kernel {
 
   // Rank 0 tells of its own share. Its supernodes ascend with the levels.
   factor_progress<T, Int> progress_so_far() const {
-    const int64_t first = std::max(run_.first, pivotal().first);
-    int64_t before = 0, total = 0;
-    for (int64_t s = 1; record_.rank == 0 && s <= record_.supernode_count; ++s) {
+    const std::int64_t first = std::max(run_.first, pivotal().first);
+    std::int64_t before = 0, total = 0;
+    for (std::int64_t s = 1; record_.rank == 0 && s <= record_.supernode_count; ++s) {
       if (record_.sn_owner[s - 1] != 0) continue;
       total += work_of(storage_.shape().shape(s));
       if (s < first) before = total;
@@ -89,17 +91,17 @@ class rank_kernel {
   }
 
   void place_matrix() const {
-    for (int64_t s = run_.first; s <= run_.last; ++s) place_values(record_, storage_.panel(s));
+    for (std::int64_t s = run_.first; s <= run_.last; ++s) place_values(record_, storage_.panel(s));
   }
 
   // Each source is read once, into the update area.
   void prepare() {
-    for (int64_t s = run_.first; s <= run_.last; ++s) clear_panel(storage_.panel(s));
+    for (std::int64_t s = run_.first; s <= run_.last; ++s) clear_panel(storage_.panel(s));
     place_matrix();
     const supernode_range earlier = pivotal() & supernode_range{1, run_.first - 1};
     mark_sources(record_, run_, [&](Int s) { return s <= earlier.last; });
     const run_values<T> area = update_area_of<T>(record_);
-    for (int64_t s = earlier.first; s <= earlier.last && !steps_.failure; ++s) {
+    for (std::int64_t s = earlier.first; s <= earlier.last && !steps_.failure; ++s) {
       if (record_.ooc->resident[s - 1] != residence::needed) continue;
       record_panels<T, Int> source(record_, area.lower, area.upper,
                                    region_of(record_, record_.sn_level[s - 1]));
@@ -108,15 +110,14 @@ class rank_kernel {
     }
   }
 
-  void update_with_loaded() const {
-    const int64_t first = words_[kernel_word::next_source];
+  void update_with_loaded(std::int64_t first) const {
     if (first == 1 && record_.sn_owner[run_.first - 1] == record_.rank) place_matrix();
     const pds_ooc_state& disk = *record_.ooc;
     const run_values<T> buffers = room_of<T>(record_);
     const factor_view<T, Int> loaded = view_in(record_, buffers.lower, buffers.upper);
-    for (int64_t s = first; s < run_.first; ++s) {
+    for (std::int64_t s = first; s < run_.first; ++s) {
       if (disk.resident[s - 1] != residence::loaded) continue;
-      const int64_t in_upper = buffers.upper ? disk.upper_location[s - 1] : 0;
+      const std::int64_t in_upper = buffers.upper ? disk.upper_location[s - 1] : 0;
       steps_.update_targets(loaded.panel_at(s, disk.lower_location[s - 1], in_upper).read_only(), run_);
     }
   }
@@ -125,24 +126,9 @@ class rank_kernel {
   const record_level<Int> level_;
   const supernode_range run_;
   const bool on_disk_;
-  Int* const words_;
   const level_storage<T, Int> storage_;
   supernode_worker<T, Int> worker_;
   level_factoriser<T, Int> steps_;
 };
 
-}  // namespace
-
-#define OZR_EXPORT_KERNEL(name, what, Int, T)                                                               \
-  extern "C" OZR_API void name(pds_factor_record<Int>* record, Int, Int, void*, void*, Int first, Int last, \
-                               Int level, Int* statistics, Int* words) {                                    \
-    rank_kernel<T, Int>(*record, task::what, {first, last}, level, words).run(task::what, statistics);      \
-  }
-#define OZR_EXPORT(b, field, Int, T)                                              \
-  OZR_EXPORT_KERNEL(ozr_cpds_##b##cpds_fct_single_##field, alone, Int, T)         \
-  OZR_EXPORT_KERNEL(ozr_cpds_##b##cpds_fct_right_single_##field, prepare, Int, T) \
-  OZR_EXPORT_KERNEL(ozr_cpds_##b##cpds_fct_update_##field, update, Int, T)        \
-  OZR_EXPORT_KERNEL(ozr_cpds_##b##cpds_fct_right_##field, together, Int, T)
-OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
-
-}  // namespace ozr_core::tembrix
+}  // namespace ozr::tembrix
