@@ -3,7 +3,7 @@
 // - The communicator -1 is this process alone.
 // - A sum may get the same array as source and target.
 // - Empty messages may have null arrays. A root that gathers 0 elements from itself keeps its own in place.
-// Drivers use them through common/tembrix_cluster/communicator.h.
+// Drivers use them through src/tembrix_cluster/communicator.h.
 #pragma once
 
 #include <complex>

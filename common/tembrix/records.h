@@ -1,8 +1,8 @@
-// The records that the core and the layer hand each other for the direct solver, and the codes in them. The
-// core makes and frees them. One template serves both integer widths; values go as void pointers, since the
+// The records behind a handle of the direct solver, as its steps take them, and the codes in them. The front
+// doors make and release them. One template serves both integer widths; values go as void pointers, since the
 // precision stands in the name of the function that gets the record.
 //
-// "From 1" and "from 0" say how an array's contents count. Words without a name are the core's.
+// "From 1" and "from 0" say how an array's contents count. Nobody here reads the words without a name.
 #pragma once
 
 #include <cstddef>
@@ -73,12 +73,12 @@ struct pds_ooc_state {
 template <class Int>
 struct pds_factor_record {
   std::int64_t ooc_panel_area;
-  double pivot_threshold;  // the core's kernels replace smaller pivots
+  double pivot_threshold;  // smaller pivots are replaced
   std::int64_t unnamed_1[2];
   std::int64_t bytes_held, peak_bytes;
   std::int64_t *rank_mem_held, *rank_mem_requested;
   std::int32_t* rank_alloc_failed;
-  void* owner;                // the core's own state behind this record
+  void* owner;                // the front door's state behind this record
   std::int32_t communicator;  // -1: none
   std::int32_t rank, process_count;
   Int thread_count, nrhs, message_level;
@@ -180,7 +180,7 @@ struct pds_factor_record {
   Int *half_block_starts, *half_block_columns;
 };
 
-// The core's description of an array.
+// An array as the records describe it.
 template <class Element>
 struct pds_descriptor {
   std::int64_t unnamed[2];
@@ -189,7 +189,7 @@ struct pds_descriptor {
 
 // That of a matrix number's L. Behind the factor lies room for a copy of the matrix's values.
 struct pds_factor_descriptor {
-  std::int32_t has_factor, bunch_kaufman;  // the core's to say
+  std::int32_t has_factor, bunch_kaufman;  // the front door says so
   std::int32_t has_values;                 // the copy is that of the factorised matrix
   std::int32_t unnamed;
   void* data;
@@ -225,7 +225,7 @@ template <class Int>
 struct pds_solver_record {
   using values = pds_descriptor<void>;
 
-  void* owner;  // the core's own state behind this record
+  void* owner;  // the front door's state behind this record
   pds_descriptor<Int>*perm, *inverse_perm, *column_supernode;
   pds_descriptor<std::int64_t>* lower_pointer;
   void* unnamed_1;
@@ -273,7 +273,7 @@ struct pds_index_copy {
 // The caller's 64 pointers.
 template <class Int>
 struct pds_handle {
-  void* owner;  // the core's own state, of which both records are views
+  void* owner;  // the front door's state, of which both records are views
   pds_solver_record<Int>* solver;
   pds_factor_record<Int>* factor;
   pds_index_copy<Int>* index_copy;

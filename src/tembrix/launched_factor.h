@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "common/tembrix/factor_arguments.h"
 #include "ozr/types.h"
+#include "src/tembrix/factor_arguments.h"
 
 namespace ozr::tembrix {
 

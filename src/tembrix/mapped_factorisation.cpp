@@ -8,7 +8,7 @@
 #include <array>
 #include <cstdlib>
 
-#include "common/tembrix/factor_progress.h"
+#include "src/tembrix/factor_progress.h"
 #include "src/tembrix/launched_factor.h"
 
 namespace ozr::tembrix {

@@ -1,8 +1,8 @@
 // The in-core factorisation on all cores.
 #pragma once
 
-#include "common/tembrix/factor_arguments.h"
 #include "src/runtime/budget.h"
+#include "src/tembrix/factor_arguments.h"
 
 namespace ozr::tembrix {
 

@@ -1,4 +1,4 @@
-// What the core hands to the layer's threaded solve.
+// What callers hand to the threaded solve.
 #pragma once
 
 #include <cstdint>

@@ -6,8 +6,8 @@
 #include <bit>
 #include <cstdint>
 
-#include "common/tembrix_cluster/process_tree.h"
 #include "src/tembrix/subtree_map.h"
+#include "src/tembrix_cluster/process_tree.h"
 
 namespace ozr::tembrix {
 

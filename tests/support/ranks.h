@@ -9,8 +9,8 @@
 #include <functional>
 #include <string>
 
-#include "common/tembrix_cluster/communicator.h"
 #include "platform/core/test_hooks.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::test {
 

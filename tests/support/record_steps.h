@@ -15,7 +15,7 @@
 #include "common/tembrix/builds.h"
 #include "common/tembrix/preparation_steps.h"
 #include "common/tembrix/record_memory.h"
-#include "common/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::test {
 

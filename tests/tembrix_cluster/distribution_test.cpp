@@ -7,7 +7,7 @@
 #include <numeric>
 #include <vector>
 
-#include "common/tembrix_cluster/process_tree.h"
+#include "src/tembrix_cluster/process_tree.h"
 
 namespace ozr::test {
 namespace {

@@ -4,7 +4,7 @@
 #include <complex>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix_cluster/entries.h"
+#include "src/tembrix_cluster/entries.h"
 
 namespace ozr::test {
 

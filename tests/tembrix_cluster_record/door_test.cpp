@@ -1,8 +1,8 @@
 // The distributed front door where the matrix stays spread over the ranks. Its measure would mend a solve
 // that is nearly right, so the tests see to it that it makes no steps.
-#include "common/tembrix_cluster/record_levels.h"
 #include "platform/core/services.h"
 #include "platform/core/tembrix/value_file.h"
+#include "src/tembrix_cluster/record/levels.h"
 #include "tests/support/cluster_door.h"
 #include "tests/support/failures.h"
 #include "tests/support/new_process.h"

@@ -4,7 +4,7 @@
 #include <array>
 #include <utility>
 
-#include "common/tembrix/factor_arguments.h"
+#include "src/tembrix/factor_arguments.h"
 
 namespace ozr::test {
 

@@ -4,7 +4,7 @@
 #include <numeric>
 #include <string>
 
-#include "common/tembrix/factor_arguments.h"
+#include "src/tembrix/factor_arguments.h"
 #include "tests/support/supernodal.h"
 
 namespace ozr::test {

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "common/tembrix/record_memory.h"
-#include "common/tembrix/record_panels.h"
 #include "platform/core/tembrix/value_file.h"
+#include "src/tembrix/record/panels.h"
 #include "tests/tembrix_factor/launchers.h"
 #include "tests/tembrix_factor/problem.h"
 

@@ -14,7 +14,7 @@ namespace ozr::tembrix::door {
 struct handle_owner {
   virtual ~handle_owner() = default;
   virtual matrix_figures figures() const = 0;  // of several processes, rank 0 has them
-  // Of the factors in memory, for the core's own solvers that keep many handles.
+  // Of the factors in memory, for solvers that keep many handles.
   virtual int64_t factor_bytes() const { return 0; }
 };
 

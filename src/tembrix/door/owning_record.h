@@ -9,8 +9,8 @@
 #include "common/tembrix/failure.h"
 #include "common/tembrix/record_memory.h"
 #include "common/tembrix/records.h"
-#include "common/tembrix_cluster/communicator.h"
 #include "src/tembrix/door/pattern.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix::door {
 

@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <span>
 
-#include "common/tembrix/factor_arguments.h"
 #include "common/tembrix/sweeps.h"
 #include "src/tembrix/door/analysis.h"
 #include "src/tembrix/door/matrix_copy.h"
+#include "src/tembrix/factor_arguments.h"
 
 namespace ozr::tembrix::door {
 

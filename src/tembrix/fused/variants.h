@@ -1,5 +1,5 @@
 // The fused drivers factorise and solve in one call. Each exists for one kind of factor and one operation;
-// this list of them makes their exported names, the core's kernels and the tables that lead to both.
+// this list of them makes their exported names and the table of what differs.
 #pragma once
 
 #include <complex>

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-#include "common/tembrix/factor_arguments.h"
 #include "common/tembrix/ooc_context.h"
+#include "src/tembrix/factor_arguments.h"
 
 namespace ozr::tembrix {
 

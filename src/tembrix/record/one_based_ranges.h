@@ -1,4 +1,4 @@
-// The range tables of a factor record count from 0, but from 1 while a driver runs the core's kernels.
+// The range tables of a factor record count from 0, but from 1 while a driver runs.
 #pragma once
 
 #include <cstdint>

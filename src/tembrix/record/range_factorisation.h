@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/tembrix/factor_arguments.h"
 #include "common/tembrix/preparation_steps.h"
-#include "common/tembrix/record_panels.h"
+#include "src/tembrix/factor_arguments.h"
+#include "src/tembrix/record/panels.h"
 
 namespace ozr::tembrix {
 

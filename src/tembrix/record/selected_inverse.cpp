@@ -12,8 +12,8 @@
 #include <numeric>
 
 #include "common/tembrix/preparation_steps.h"
-#include "common/tembrix/record_panels.h"
-#include "common/tembrix/supernode_worker.h"
+#include "src/tembrix/record/panels.h"
+#include "src/tembrix/supernode_worker.h"
 
 namespace ozr::tembrix {
 namespace {

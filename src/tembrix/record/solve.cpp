@@ -9,13 +9,13 @@
 #include <cstdint>
 
 #include "common/tembrix/preparation_steps.h"
-#include "common/tembrix_cluster/entries.h"
-#include "common/tembrix_cluster/level_solve.h"
-#include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/steps.h"
+#include "src/tembrix_cluster/entries.h"
+#include "src/tembrix_cluster/level_solve.h"
+#include "src/tembrix_cluster/record/levels.h"
 
 namespace ozr::tembrix {
 namespace {

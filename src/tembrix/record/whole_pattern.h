@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix {
 

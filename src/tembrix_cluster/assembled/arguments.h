@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "common/tembrix/factor_arguments.h"
+#include "src/tembrix/factor_arguments.h"
 #include "src/tembrix_cluster/assembled/structure_copy.h"
 
 namespace ozr::tembrix {

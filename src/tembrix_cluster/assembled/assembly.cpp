@@ -8,12 +8,12 @@
 #include <numeric>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix_cluster/communicator.h"
-#include "common/tembrix_cluster/entries.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/assembled/typed_step.h"
+#include "src/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/entries.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -6,13 +6,13 @@
 // factor is unfinished.
 #include <algorithm>
 
-#include "common/tembrix/factor_progress.h"
-#include "common/tembrix_cluster/entries.h"
-#include "common/tembrix_cluster/level_factor.h"
+#include "src/tembrix/factor_progress.h"
 #include "src/tembrix_cluster/assembled/define_driver.h"
 #include "src/tembrix_cluster/assembled/replica.h"
 #include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/distribution.h"
+#include "src/tembrix_cluster/entries.h"
+#include "src/tembrix_cluster/level_factor.h"
 
 namespace ozr::tembrix {
 namespace {

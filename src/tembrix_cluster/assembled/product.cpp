@@ -5,12 +5,12 @@
 
 #include "common/tembrix/builds.h"
 #include "common/tembrix/scalars.h"
-#include "common/tembrix_cluster/communicator.h"
-#include "common/tembrix_cluster/entries.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
 #include "src/spblas/csr.h"
 #include "src/tembrix_cluster/assembled/product_split.h"
+#include "src/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/entries.h"
 
 namespace ozr::tembrix {
 namespace {

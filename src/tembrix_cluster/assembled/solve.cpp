@@ -7,10 +7,10 @@
 // The factor is never written. Any failure, on whichever rank, is -2 on all; then x holds nothing of use.
 #include <algorithm>
 
-#include "common/tembrix_cluster/entries.h"
-#include "common/tembrix_cluster/level_solve.h"
 #include "src/tembrix_cluster/assembled/define_driver.h"
 #include "src/tembrix_cluster/assembled/steps.h"
+#include "src/tembrix_cluster/entries.h"
+#include "src/tembrix_cluster/level_solve.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "common/tembrix_cluster/communicator.h"
 #include "src/tembrix_cluster/assembled/arguments.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix {
 

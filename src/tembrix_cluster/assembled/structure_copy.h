@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <cstring>
 
-#include "common/tembrix_cluster/level_storage.h"
 #include "common/workspace.h"
+#include "src/tembrix_cluster/level_storage.h"
 
 namespace ozr::tembrix {
 

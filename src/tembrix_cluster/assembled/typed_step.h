@@ -3,8 +3,8 @@
 
 #include <complex>
 
-#include "common/tembrix_cluster/communicator.h"
-#include "common/tembrix_cluster/entries.h"
+#include "src/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/entries.h"
 
 namespace ozr::tembrix {
 

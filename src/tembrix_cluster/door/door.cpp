@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix_cluster/entries.h"
 #include "ozr/tembrix_cluster.h"
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/instance.h"
@@ -19,6 +18,7 @@
 #include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/door/assembled_road.h"
 #include "src/tembrix_cluster/door/record_road.h"
+#include "src/tembrix_cluster/entries.h"
 
 namespace ozr::tembrix::door {
 namespace {

@@ -10,8 +10,6 @@
 #include <algorithm>
 #include <span>
 
-#include "common/tembrix_cluster/level_storage.h"
-#include "common/tembrix_cluster/place_values.h"
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
 #include "src/tembrix/ordering.h"
@@ -21,6 +19,8 @@
 #include "src/tembrix/symbolic.h"
 #include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/door/road.h"
+#include "src/tembrix_cluster/level_storage.h"
+#include "src/tembrix_cluster/record/place_values.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix::door {

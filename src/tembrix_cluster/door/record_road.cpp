@@ -10,11 +10,11 @@
 #include "common/core/panel_store.h"
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix_cluster/level_factor.h"
-#include "common/tembrix_cluster/record_levels.h"
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix_cluster/door/record_analysis.h"
+#include "src/tembrix_cluster/level_factor.h"
+#include "src/tembrix_cluster/record/levels.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix::door {

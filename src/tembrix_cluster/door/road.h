@@ -5,8 +5,8 @@
 #include <cstdint>
 
 #include "common/core/supernodes.h"
-#include "common/tembrix_cluster/communicator.h"
 #include "src/tembrix/door/roads.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix::door {
 

@@ -7,13 +7,13 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/tembrix/factor_arguments.h"
-#include "common/tembrix/factor_progress.h"
 #include "common/tembrix/preparation_steps.h"
-#include "common/tembrix_cluster/entries.h"
-#include "common/tembrix_cluster/level_factor.h"
-#include "common/tembrix_cluster/place_values.h"
-#include "common/tembrix_cluster/record_levels.h"
+#include "src/tembrix/factor_arguments.h"
+#include "src/tembrix/factor_progress.h"
+#include "src/tembrix_cluster/entries.h"
+#include "src/tembrix_cluster/level_factor.h"
+#include "src/tembrix_cluster/record/levels.h"
+#include "src/tembrix_cluster/record/place_values.h"
 
 namespace ozr::tembrix {
 

@@ -10,11 +10,11 @@
 
 #include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
-#include "common/tembrix_cluster/place_values.h"
-#include "common/tembrix_cluster/record_levels.h"
 #include "ozr/types.h"
 #include "src/tembrix/record/full_rows.h"
 #include "src/tembrix/record/one_based_ranges.h"
+#include "src/tembrix_cluster/record/levels.h"
+#include "src/tembrix_cluster/record/place_values.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {

@@ -13,7 +13,7 @@
 
 #include "common/share.h"
 #include "common/tembrix/factor_view.h"
-#include "common/tembrix_cluster/communicator.h"
+#include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "common/tembrix/assemble.h"
+#include "src/tembrix/assemble.h"
 
 namespace ozr::tembrix {
 

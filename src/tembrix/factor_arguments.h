@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "common/tembrix/supernode_worker.h"
+#include "src/tembrix/supernode_worker.h"
 
 namespace ozr::tembrix {
 

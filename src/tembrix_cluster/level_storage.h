@@ -8,7 +8,7 @@
 #include <limits>
 
 #include "common/tembrix/factor_view.h"
-#include "common/tembrix_cluster/process_tree.h"
+#include "src/tembrix_cluster/process_tree.h"
 
 namespace ozr::tembrix {
 

@@ -10,7 +10,7 @@
 #include <limits>
 
 #include "common/tembrix/sweeps.h"
-#include "common/tembrix_cluster/level_storage.h"
+#include "src/tembrix_cluster/level_storage.h"
 
 namespace ozr::tembrix {
 

@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/tembrix/supernode_worker.h"
-#include "common/tembrix_cluster/level_storage.h"
+#include "src/tembrix/supernode_worker.h"
+#include "src/tembrix_cluster/level_storage.h"
 
 namespace ozr::tembrix {
 

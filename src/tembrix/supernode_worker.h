@@ -13,8 +13,8 @@
 #include <functional>
 
 #include "common/core/supernodes.h"
-#include "common/tembrix/assemble.h"
 #include "common/workspace.h"
+#include "src/tembrix/assemble.h"
 
 namespace ozr::tembrix {
 
