@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <iterator>
 
 #include "platform/wvt/wvt.h"
 
@@ -12,6 +13,42 @@ namespace ozr {
 // Keeps part i of several runs on the worker that ran it before. Owned by the driver whose runs share it; two
 // runs at the same time must not.
 using affinity = wvt::affinity_partitioner;
+
+// The same for loops that come again and again from anywhere in the process. It is a static object without a
+// destructor: callers run loops in theirs, and while the process ends.
+class shared_places {
+ public:
+  // Borrows the places for one loop, which this object outlives. A loop that starts meanwhile does without.
+  class loan {
+   public:
+    explicit loan(shared_places& places) : places_(places.lend() ? &places : nullptr) {}
+    ~loan() {
+      if (places_) places_->lent_.store(false, std::memory_order_release);
+    }
+    loan(const loan&) = delete;
+    loan& operator=(const loan&) = delete;
+
+    operator wvt::partitioner() const {
+      if (!places_) return wvt::auto_partitioner();
+      return {wvt::partitioner::several_a_slot, places_->slots_};
+    }
+
+   private:
+    shared_places* const places_;
+  };
+
+ private:
+  bool lend() {
+    if (lent_.load(std::memory_order_relaxed) || lent_.exchange(true, std::memory_order_acquire))
+      return false;
+    if (!begun_) std::fill(std::begin(slots_), std::end(slots_), affinity::no_slot);
+    return begun_ = true;
+  }
+
+  std::atomic<bool> lent_{false};  // a lock that nobody waits for
+  bool begun_ = false;
+  std::uint16_t slots_[affinity::pieces_per_slot * wvt::most_threads] = {};
+};
 
 // Calls body(part) for every part from 0 to parts - 1 and returns when all have finished. The caller takes
 // part. Parts may run at the same time or one after another; one part is a plain call.

@@ -10,20 +10,8 @@
 
 namespace ozr::sparse {
 
-// The process remembers which worker had which rows, so that these find them in their caches the next time. A
-// loop borrows that memory while this object lives; one that starts meanwhile does without.
-class row_places {
- public:
-  row_places();
-  ~row_places();
-  row_places(const row_places&) = delete;
-  row_places& operator=(const row_places&) = delete;
-
-  wvt::partitioner cut() const;
-
- private:
-  const bool borrowed_;
-};
+// Which worker had which rows: it finds them in its caches the next time.
+inline constinit shared_places row_places;
 
 // How long a walk over the indices of a matrix takes, and one over its elements.
 template <class I>
@@ -45,8 +33,8 @@ void for_row_ranges(std::int64_t rows, work_time work, const Kernel& kernel) {
   constexpr work_time start = thread_start / 2;  // a kernel has nothing to prepare before its first row
   const std::int64_t threads = threads_worth(work, machine_cores(), start);
   if (threads == machine_cores()) {
-    const row_places places;
-    return wvt::parallel_for(0, rows, 1, places.cut(), kernel);
+    const shared_places::loan places(row_places);
+    return wvt::parallel_for(0, rows, 1, places, kernel);
   }
   // Few threads are done before each has found the rows that it had.
   const std::int64_t pieces = std::min<std::int64_t>(threads, thread_budget());

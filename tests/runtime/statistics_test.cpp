@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <mutex>
 #include <set>
 #include <tuple>
 #include <vector>
 
 #include "platform/wvt/wvt.h"
+#include "tests/support/new_process.h"
 
 using callback = void(std::int64_t, std::int64_t, std::int64_t, void*);
 extern "C" {
@@ -99,6 +103,30 @@ TEST(Statistics, WorkerNumbersNeverMeetEvenAroundInnerLoops) {
   }
   EXPECT_EQ(data.meetings, 0);
   EXPECT_EQ(data.inner_calls, 2 * 30 * 20);
+}
+
+constinit bool runs_loops_at_the_end = false;
+
+// Whoever asks for memory now gets what static objects have freed, and nobody else may write there.
+void run_loops_at_the_end() {
+  if (!runs_loops_at_the_end) return;
+  const std::size_t size = 2 * wvt::affinity_partitioner::pieces_per_slot * wvt::max_concurrency();
+  std::vector<std::vector<char>> own(64, std::vector<char>(size, 1));
+  for (const auto run : {ozr_vsl_serv_threader_for, ozr_df_serv_threader_for})
+    run(1000, 0, nullptr, [](std::int64_t, std::int64_t, std::int64_t, void*) {});
+  for (const std::vector<char>& block : own)
+    if (std::ranges::count(block, 1) != std::ssize(block)) _exit(1);
+}
+// Before any static object is made, so that it runs after the last has been destroyed.
+[[gnu::constructor(101)]] void remember_the_end() { std::atexit(run_loops_at_the_end); }
+
+TEST(Statistics, LoopsRunWhileTheProcessEnds) {
+  ozr::test::in_new_process([] {
+    Calls calls;
+    for (const auto run : {ozr_vsl_serv_threader_for, ozr_df_serv_threader_for})
+      run(10, 0, &calls, Calls::note);
+    runs_loops_at_the_end = true;
+  });
 }
 
 }  // namespace

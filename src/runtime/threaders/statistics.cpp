@@ -2,7 +2,6 @@
 // selects storage which no other running callback uses, and how many such numbers there are. The scheduler's
 // threads set the pace here, not the caller's budget.
 #include <cstdint>
-#include <mutex>
 
 #include "ozr/types.h"
 #include "src/runtime/parallel.h"
@@ -25,32 +24,19 @@ void run_in_runs(std::int64_t n, const Body& body) {
   });
 }
 
-// Repeated loops keep each index on the thread whose caches hold its data. A call that meets another one,
-// perhaps the one that it runs in, does without the common memory.
-template <class Body>
-void run_where_it_ran_before(std::int64_t n, affinity& places, wvt::mutex& in_use, const Body& body) {
-  const std::unique_lock mine(in_use, std::try_to_lock);
-  if (mine) return parallel_run(n, places, body);
-  affinity own;
-  parallel_run(n, own, body);
-}
-
 enum class domain { statistics, data_fitting };
 
+// Repeated loops keep each index on the thread whose caches hold its data.
 template <domain caller>
-struct common_memory {
-  static inline affinity places;
-  static inline wvt::mutex in_use;
-};
+constinit shared_places places_of;
 
 template <domain caller>
 void run_loop(std::int64_t n, std::int64_t requested, void* argument, callback* call) {
   if (n <= 0) return;
   const std::int64_t threads = threads_for(requested);
   if (threads == wvt::max_concurrency()) {
-    using memory = common_memory<caller>;
-    return run_where_it_ran_before(n, memory::places, memory::in_use,
-                                   [&](std::int64_t i) { call(i, wvt::current_slot(), threads, argument); });
+    const shared_places::loan places(places_of<caller>);
+    return parallel_run(n, places, [&](std::int64_t i) { call(i, wvt::current_slot(), threads, argument); });
   }
   if (caller == domain::data_fitting || n == threads) {
     return run_in_runs(n, [&](std::int64_t i) { call(i, i, n, argument); });
