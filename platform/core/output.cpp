@@ -9,6 +9,9 @@
 #include "platform/core/core.h"
 #include "platform/core/services.h"
 #include "platform/core/test_hooks.h"
+#include "platform/os/cancellation.h"
+
+using ozr::os::uncancelled_section;
 
 namespace ozr_core {
 
@@ -31,6 +34,7 @@ std::string formatted(const char* format, va_list arguments) {
 
 // All that the core prints goes through here, so that tests can take it.
 int emit(FILE* file, const char* format, va_list arguments) {
+  const uncancelled_section section;
   if (!capturing.load(std::memory_order_relaxed)) return vfprintf(file, format, arguments);
   std::lock_guard lock(capture_mutex);
   const std::string text = formatted(format, arguments);
@@ -96,6 +100,7 @@ int32_t ozr_serv_format_print(int32_t channel, const char* format, int32_t count
 }
 
 int32_t ozr_serv_file_format_print(void* file, const char* format, int32_t count, ...) {
+  const uncancelled_section section;
   va_list arguments;
   va_start(arguments, count);
   const int length = vfprintf(static_cast<FILE*>(file), format, arguments);
@@ -103,8 +108,14 @@ int32_t ozr_serv_file_format_print(void* file, const char* format, int32_t count
   return length;
 }
 
-void* ozr_serv_fopen(const char* name, const char* mode) { return fopen(name, mode); }
-int32_t ozr_serv_fclose(void* file) { return fclose(static_cast<FILE*>(file)); }
+void* ozr_serv_fopen(const char* name, const char* mode) {
+  const uncancelled_section section;
+  return fopen(name, mode);
+}
+int32_t ozr_serv_fclose(void* file) {
+  const uncancelled_section section;
+  return fclose(static_cast<FILE*>(file));
+}
 
 int32_t ozr_serv_vsnprintf_s(char* text, uint64_t room, uint64_t limit, const char* format,
                              va_list arguments) {
@@ -139,6 +150,7 @@ void ozr_serv_print(int32_t, int32_t number, int32_t count, ...) {
 }
 
 void ozr_serv_xerbla(const char* routine, const int64_t* position, int64_t length) {
+  const uncancelled_section section;
   if (const auto handler = xerbla_handler.load(std::memory_order_acquire))
     return handler(routine, position, length);
   ozr_core::warn("%.*s: argument %lld has an invalid value\n", static_cast<int>(length), routine,
@@ -151,7 +163,9 @@ ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler) {
 
 int32_t ozr_serv_progress(const int32_t* thread, const int32_t* per_cent, const char* stage, int64_t length) {
   const auto handler = progress_handler.load(std::memory_order_acquire);
-  return handler ? handler(thread, per_cent, stage, length) : 0;
+  if (!handler) return 0;
+  const uncancelled_section section;
+  return handler(thread, per_cent, stage, length);
 }
 
 ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handler handler) {

@@ -39,6 +39,7 @@ function define(name, other_prefix, count, arguments, kind,
   for (i = 1; i <= listed; i++) {
     code = is_integer(arguments[i]) ? substr(arguments[i], 1, 1) : arguments[i]
     comma = i > 1 ? ", " : ""
+    if (code ~ /^f/) arrays = arrays "const ozr::os::uncancelled_section section; "
     if (code in option_letters) options = options ", option{a" i ", " option_letters[code] "}"
     type = !narrow || !is_integer(arguments[i]) ? "void*" : code == "i" ? "const int32_t*" : "int32_t*"
     outer = outer comma type " a" i
@@ -161,6 +162,7 @@ BEGIN {
   } else {
     print "// Made by routines.awk from " library ".routines."
     print "#include " (narrow ? "\"platform/core/narrow_integers.h\"" : "\"ozr/types.h\"")
+    print "#include \"platform/os/cancellation.h\""
     print "#include <cstddef>\n"
     if (narrow) print "using namespace ozr_core;\n"
     if (library == "blas") print "#include \"common/core/option_letters.h\"\nusing namespace ozr::core;\n"

@@ -11,6 +11,7 @@
 
 #include "platform/core/core.h"
 #include "platform/core/services.h"
+#include "platform/os/cancellation.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ constexpr int32_t strict_order = 0x10000;
 std::atomic<int32_t> reproducibility{1};
 
 double frequency_from(const char* file) {  // these files tell kHz
+  const ozr::os::uncancelled_section section;
   double frequency = 0;
   std::ifstream(file) >> frequency;
   return frequency * 1e-6;
@@ -124,7 +126,10 @@ int32_t ozr_serv_getenv(const char* name, char* value, int32_t room) {
   return static_cast<int32_t>(length);
 }
 
-void ozr_serv_exit(int32_t code) { exit(code); }
+void ozr_serv_exit(int32_t code) {
+  const ozr::os::uncancelled_section section;
+  exit(code);
+}
 
 void ozr_serv_get_version(ozr_version* version) {
   const char* processor = ozr_serv_cpu_detect() == 7 ? "with 512-bit vectors" : "with 256-bit vectors";

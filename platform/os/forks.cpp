@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "ozr/types.h"
+#include "platform/os/cancellation.h"
 
 namespace ozr::os {
 namespace {
@@ -23,6 +24,8 @@ constinit thread_local int depth = 0;
 template <class Condition>
 void wait_for(const Condition& condition) noexcept {
   constexpr timespec nap{.tv_sec = 0, .tv_nsec = 50'000};
+  if (condition()) return;
+  const uncancelled_section section;
   for (int naps = 0; naps < 100'000 && !condition(); ++naps) nanosleep(&nap, nullptr);
 }
 

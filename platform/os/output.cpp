@@ -2,4 +2,9 @@
 
 #include <cstdio>
 
-void ozr::os::flush_standard_output() noexcept { std::fflush(stdout); }
+#include "platform/os/cancellation.h"
+
+void ozr::os::flush_standard_output() noexcept {
+  const uncancelled_section section;
+  std::fflush(stdout);
+}

@@ -19,6 +19,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/os/cancellation.h"
+
 namespace ozr::os {
 namespace {
 
@@ -148,6 +150,7 @@ processors count_processors(std::span<const int> logical, const fs::path& root) 
 }
 
 processors usable_processors() noexcept {
+  const uncancelled_section section;
   try {
     return count_processors(numbers_in(usable_mask()), "/");
   } catch (...) {
@@ -156,6 +159,7 @@ processors usable_processors() noexcept {
 }
 
 bool processors_are_short() noexcept {
+  const uncancelled_section section;
   static constinit std::atomic<int> processors{0};
   if (processors == 0) processors = get_nprocs();
   const int file = open("/proc/loadavg", O_RDONLY | O_CLOEXEC);
@@ -182,6 +186,7 @@ std::int64_t free_memory(const fs::path& root) {
 }
 
 std::int64_t free_memory() noexcept {
+  const uncancelled_section section;
   try {
     return free_memory("/");
   } catch (...) {

@@ -5,6 +5,7 @@
 
 #include "common/workspace.h"
 #include "ozr/trs.h"
+#include "platform/os/cancellation.h"
 
 namespace ozr::pdepl {
 namespace {
@@ -23,6 +24,7 @@ std::int32_t jacobi(Function* function, const std::int64_t* variables, const std
   const workspace<T> above(m, alignment), below(m, alignment);
   if (!above || !below) return OZR_TRS_NO_MEMORY;
 
+  const os::uncancelled_section section;
   const auto evaluate = [&](T* f) {
     std::int64_t own_m = m, own_n = n;  // the function may write to them
     function(&own_m, &own_n, x, f, user_data...);

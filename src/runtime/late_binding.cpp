@@ -12,6 +12,7 @@
 #include <cstring>
 #include <span>
 
+#include "platform/os/cancellation.h"
 #include "platform/os/forks.h"
 
 namespace {
@@ -107,6 +108,7 @@ static void find_ahead_of_workers() {
 }
 
 void* ozr_late_bind(const late_library* library, std::uint64_t number) {
+  const ozr::os::uncancelled_section whole_call;
   const bool of_core = library == &ozr_late_core;
   {
     const ozr::os::unforked_section loading;

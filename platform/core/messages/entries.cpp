@@ -6,6 +6,7 @@
 #include "ozr/types.h"
 #include "platform/core/messages/transport.h"
 #include "platform/core/test_hooks.h"
+#include "platform/os/cancellation.h"
 
 namespace {
 
@@ -15,6 +16,7 @@ using ozr::core::reduction;
 
 template <class Operation, class... Arguments>
 int32_t carry(Operation operation, int64_t communicator, Arguments... arguments) {
+  const ozr::os::uncancelled_section section;
   const auto group = static_cast<int32_t>(communicator);
   const transport* carrier = mpich_transport(group);
   if (!carrier) carrier = transport_of_group(group);

@@ -16,12 +16,15 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/os/cancellation.h"
+
 namespace ozr_core::tembrix {
 
 class value_file {
  public:
   // The length is reserved, so that a full disk shows now and not after hours of work.
   explicit value_file(std::int64_t length = 0) {
+    const ozr::os::uncancelled_section section;
     const char* const folder = secure_getenv("TMPDIR");
     char name[PATH_MAX];
     if (std::snprintf(name, sizeof name, "%s/ozr_XXXXXX", folder && *folder ? folder : "/tmp") >= PATH_MAX)
@@ -36,7 +39,9 @@ class value_file {
   }
   value_file(value_file&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
   ~value_file() {
-    if (*this) close(descriptor_);
+    if (!*this) return;
+    const ozr::os::uncancelled_section section;
+    close(descriptor_);
   }
 
   // False when it couldn't be made.
@@ -76,6 +81,7 @@ class value_file {
 
   template <class Call, class Byte>
   bool move(const Call& call, std::int64_t position, std::int64_t length, Byte* bytes) const {
+    const ozr::os::uncancelled_section section;
     while (length > 0) {
       const std::int64_t moved = call(descriptor_, bytes, length, position);
       if (moved < 0 && errno == EINTR) continue;

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "ozr/types.h"
+#include "platform/os/cancellation.h"
 #include "src/runtime/parallel.h"
 
 namespace {
@@ -33,6 +34,7 @@ constinit shared_places places_of;
 template <domain caller>
 void run_loop(std::int64_t n, std::int64_t requested, void* argument, callback* call) {
   if (n <= 0) return;
+  const os::uncancelled_section section;
   const std::int64_t threads = threads_for(requested);
   if (threads == wvt::max_concurrency()) {
     const shared_places::loan places(places_of<caller>);
@@ -63,9 +65,11 @@ OZR_API void ozr_df_serv_threader_for(std::int64_t n, std::int64_t threads, void
 
 // Both domains share the others.
 OZR_API void ozr_vsl_serv_threader_for_ordered(std::int64_t n, std::int64_t, void* argument, callback* call) {
+  const os::uncancelled_section section;
   for (std::int64_t i = 0; i < n; ++i) call(i, 0, 1, argument);
 }
 OZR_API void ozr_vsl_serv_threader_sections(std::int64_t requested, void* argument, callback* call) {
+  const os::uncancelled_section section;
   const std::int64_t sections = threads_for(requested);
   run_in_runs(sections, [&](std::int64_t i) { call(i, i, sections, argument); });
 }
@@ -73,6 +77,7 @@ OZR_API std::int64_t ozr_vsl_serv_threader_ordered(std::int64_t a, std::int64_t 
                                                    std::int64_t d,
                                                    std::int64_t (*call)(std::int64_t, std::int64_t,
                                                                         std::int64_t, std::int64_t)) {
+  const os::uncancelled_section section;
   return call(a, b, c, d);
 }
 OZR_API std::int64_t ozr_vsl_serv_threader_get_num_threads_limit() { return wvt::max_concurrency(); }

@@ -18,6 +18,7 @@
 #include "common/core/output.h"
 #include "common/core/services.h"
 #include "ozr/types.h"
+#include "platform/os/cancellation.h"
 #include "platform/os/forks.h"
 #include "platform/wvt/wvt.h"
 
@@ -99,6 +100,7 @@ void run(void (*kernel)(std::int32_t, Arguments...), std::int32_t n, float cost,
   constexpr std::int32_t shortest_split = 100;
   if (n < shortest_split) return kernel(n, arguments...);
 
+  const ozr::os::uncancelled_section section;  // kernels may tell the caller of errors
   constexpr bool strided = (std::is_same_v<Arguments, std::int32_t> || ...);
   const thread_settings& thread = settings_of(module);
   void* const error_callback = thread.error_callback();
