@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 #include <limits>
 #include <set>
@@ -54,6 +55,16 @@ std::vector<int> numbers_in(const mask& set) {
     if (CPU_ISSET_S(i, bytes_of(set), set.data())) numbers.push_back(i);
   }
   return numbers;
+}
+
+// Lets the calling thread run there. It asks for every processor first: who has asked for some keeps to them when the
+// process's control group is given others.
+void allow(const mask& wanted) {
+  mask every(wanted.size());
+  std::memset(every.data(), 0xff, bytes_of(every));
+  sched_setaffinity(0, bytes_of(every), every.data());
+  if (!std::ranges::includes(numbers_in(wanted), numbers_in(mask_of(0))))
+    sched_setaffinity(0, bytes_of(wanted), wanted.data());
 }
 
 int number_in(const fs::path& file, int otherwise) {
@@ -196,10 +207,13 @@ std::int64_t free_memory() noexcept {
 
 std::int64_t most_address_space() noexcept { return std::min(limit_of(RLIMIT_AS), limit_of(RLIMIT_DATA)); }
 
-void allow_usable_processors() noexcept {
+void run_for_the_process() noexcept {
+  const pid_t main = getpid();
+  sched_param urgency;
+  if (sched_getparam(main, &urgency) == 0) sched_setscheduler(0, sched_getscheduler(main), &urgency);
+  setpriority(PRIO_PROCESS, gettid(), getpriority(PRIO_PROCESS, main));
   try {
-    const mask usable = usable_mask();
-    sched_setaffinity(0, bytes_of(usable), usable.data());
+    allow(usable_mask());
   } catch (...) {
     // It stays where it is.
   }
@@ -215,7 +229,7 @@ int move_apart(std::span<const int> taken) noexcept {
       mask target(allowed.size());
       CPU_SET_S(other, bytes_of(target), target.data());
       sched_setaffinity(0, bytes_of(target), target.data());
-      sched_setaffinity(0, bytes_of(allowed), allowed.data());
+      allow(allowed);
       return other;
     }
   } catch (...) {

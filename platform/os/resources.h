@@ -35,8 +35,9 @@ std::int64_t free_memory(const std::filesystem::path& root);
 // Bytes that this process may map, whether or not it fills them.
 std::int64_t most_address_space() noexcept;
 
-// Lets the calling thread run on all usable processors, and not just on those of the thread that started it.
-void allow_usable_processors() noexcept;
+// Lets the calling thread run on all usable processors, with the class and priority of the main thread. Without this it
+// has those of the thread that started it, and it keeps a priority where the system allows no other.
+void run_for_the_process() noexcept;
 
 // Moves the calling thread if it runs on one of the processors that are taken and may use another one, and
 // answers where it runs then. It isn't bound to that place.

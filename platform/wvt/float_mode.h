@@ -15,13 +15,19 @@ struct alignas(4) float_mode {
     return mode;
   }
 
-  // The thread keeps its record of the errors that it has met.
+  // The thread keeps its record of the errors that it has met, unless one is to trap now: the unit for long doubles
+  // would do so for those of the past.
   void enter() const noexcept {
     _mm_setcsr(_MM_GET_EXCEPTION_STATE() | vectors);
+    std::uint16_t met;
+    asm volatile("fnstsw %0" : "=a"(met));
+    if (met & ~long_doubles & all_errors) asm volatile("fnclex");
     _FPU_SETCW(long_doubles);
   }
 
   friend bool operator==(const float_mode&, const float_mode&) = default;
+
+  static constexpr int all_errors = 0x3f;
 
   // The control words of the two units.
   std::uint16_t vectors;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <exception>
 #include <mutex>
 #include <new>
@@ -40,6 +41,7 @@ constinit std::atomic<int> sleeping{0};
 constinit std::atomic<int> started{0};  // workers 1 to `started` were created
 constinit std::atomic<int> concurrency{0};
 constinit wvt::mutex starting;
+constinit std::atomic<std::chrono::steady_clock::duration> next_start{};  // no thread is asked for before
 constinit wvt::mutex settling;
 
 // The system may wake a thread on the processor of another one, and leave both there for many milliseconds
@@ -59,7 +61,7 @@ void settle(worker& me) noexcept {
 
 void work(int slot) noexcept {
   self.slot = slot;
-  ozr::os::allow_usable_processors();
+  ozr::os::run_for_the_process();
   worker& me = workers[slot];
   const auto is_wanted = [slot] { return slot < max_concurrency() && region::any_inside(nullptr); };
   spin_wait idle;
@@ -88,11 +90,14 @@ void begin_anew() noexcept {
   new (&settling) wvt::mutex;
   sleeping = 0;
   started = 0;
+  next_start = std::chrono::steady_clock::duration::zero();
   self = {};
 }
 const ozr::os::child_reset no_workers(begin_anew);
 
 void start_missing() noexcept {
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  if (now < next_start.load(std::memory_order_relaxed)) return;
   const std::lock_guard guard(starting);
 
   // Signals of the process are for the threads of its owner. One that a fault raises would end the process if
@@ -101,15 +106,16 @@ void start_missing() noexcept {
   sigfillset(&blocked);
   for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&blocked, fault);
   pthread_sigmask(SIG_SETMASK, &blocked, &before);
-  for (int slot = started + 1; slot < max_concurrency(); ++slot) {
+  for (int slot = started + 1; slot < max_concurrency() && now >= next_start.load(); ++slot) {
     try {
       std::thread thread(work, slot);
       pthread_setname_np(thread.native_handle(), ("wvt-" + std::to_string(slot)).c_str());
       thread.detach();
+      started = slot;
     } catch (const std::exception&) {
-      // The system refuses a thread or its memory. Regions end on any number of threads.
+      // The system refuses a thread or its memory, perhaps just now. Regions end on any number of threads.
+      next_start = now + std::chrono::milliseconds(100);
     }
-    started = slot;
   }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }

@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -11,6 +12,10 @@
 #include <atomic>
 #include <cfenv>
 #include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <limits>
 #include <thread>
 #include <tuple>
 
@@ -50,26 +55,76 @@ TEST(Workers, ComputeInTheModeOfEachCaller) {
     }
 }
 
+TEST(Workers, DoNotTrapForErrorsOfThePast) {
+  ozr::test::in_new_process([] {
+    const wvt::thread_limit limit(4);
+    on_every_thread([] {
+      volatile long double number = std::numeric_limits<long double>::max();
+      number = number * number;
+    });
+    std::feclearexcept(FE_ALL_EXCEPT);
+    feenableexcept(FE_OVERFLOW);
+    on_every_thread([] {
+      volatile long double number = 1;
+      number = number * number;
+    });
+  });
+}
+
 int processors_of_this_thread() {
   cpu_set_t mask;
   sched_getaffinity(0, sizeof mask, &mask);
   return CPU_COUNT(&mask);
 }
 
-TEST(Workers, UseTheWholeProcessThoughTheFirstCallerIsPinned) {
+int priority_of_this_thread() { return getpriority(PRIO_PROCESS, gettid()); }
+bool set_priority_of_this_thread(int priority) { return setpriority(PRIO_PROCESS, gettid(), priority) == 0; }
+
+TEST(Workers, ServeTheWholeProcessThoughTheFirstCallerIsPinnedAndPatient) {
   ozr::test::in_new_process([] {
     const int processors = processors_of_this_thread();
     const int threads = ozr::os::usable_processors().logical;
     std::jthread caller([&] {
+      constexpr int patient = 19;
+      const int usual = priority_of_this_thread();
+      set_priority_of_this_thread(patient);
+      const int priority = set_priority_of_this_thread(usual) ? usual : patient;  // not everybody may rise
+      set_priority_of_this_thread(patient);
       cpu_set_t one{};
       CPU_SET(sched_getcpu(), &one);
       sched_setaffinity(0, sizeof one, &one);
       EXPECT_EQ(wvt::max_concurrency(), threads);
-      on_every_thread(
-          [&] { EXPECT_EQ(processors_of_this_thread(), wvt::current_slot() == 0 ? 1 : processors); });
+      on_every_thread([&] {
+        const bool is_worker = wvt::current_slot() != 0;
+        EXPECT_EQ(processors_of_this_thread(), is_worker ? processors : 1);
+        EXPECT_EQ(priority_of_this_thread(), is_worker ? priority : patient);
+      });
     });
   });
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they need address space of their own
+
+TEST(Workers, AreAskedForAgainAfterTheSystemRefusedThem) {
+  ozr::test::in_new_process([] {
+    const auto threads_after_a_loop = [] {
+      wvt::parallel_for(0, 4, 1, wvt::simple_partitioner(), [](auto, auto) {});
+      return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    };
+    const wvt::thread_limit limit(4);
+    rlimit usual;
+    getrlimit(RLIMIT_AS, &usual);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit without_stacks{pages * getpagesize() + (rlim_t{1} << 20), usual.rlim_max};
+    setrlimit(RLIMIT_AS, &without_stacks);
+    EXPECT_EQ(threads_after_a_loop(), 1);
+    setrlimit(RLIMIT_AS, &usual);
+    while (threads_after_a_loop() < 4) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  });
+}
+
+#endif
 
 TEST(Workers, LeaveTakenProcessorsWithoutBeingBound) {
   const int processors = processors_of_this_thread();
