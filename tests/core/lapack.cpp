@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
@@ -13,6 +14,7 @@
 #include "ozr/lapack_core.h"
 #include "platform/core/services.h"
 #include "platform/core/test_hooks.h"
+#include "tests/support/new_process.h"
 
 extern "C" {
 decltype(ozr_lapack_dgetrf) ozr_lapack_xdgetrf;
@@ -109,6 +111,24 @@ TEST(lapack, functions_and_letters_reach_compiled_fortran) {
   EXPECT_EQ(info, 0);
   EXPECT_NEAR(values[0], 1, 1e-15);
   EXPECT_NEAR(values[1], 3, 1e-15);
+}
+
+TEST(lapack, eigenvalues_need_no_division_by_zero_that_the_caller_could_see) {
+  ozr::test::in_new_process([] {
+    constexpr int64_t n = 30, none = 0, length = 26 * n, integer_length = 10 * n;
+    constexpr double unused = 0;
+    std::vector<double> a = scattered(n * n), values(n), vectors(n * n), room(length);
+    std::vector<int64_t> support(2 * n), integers(integer_length);
+    int64_t found = 0, info = -1;
+    constexpr int traps = FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW;
+    feenableexcept(traps);
+    ozr_lapack_dsyevr("V", "A", "L", &n, a.data(), &n, &unused, &unused, &none, &none, &unused, &found,
+                      values.data(), vectors.data(), &n, support.data(), room.data(), &length,
+                      integers.data(), &integer_length, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(found, n);
+    EXPECT_EQ(fegetexcept(), traps);
+  });
 }
 
 TEST(lapack, an_invalid_argument_is_reported_once_by_name_and_position) {
