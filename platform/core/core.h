@@ -13,4 +13,7 @@ namespace ozr_core {
 int64_t tuned(const char* question, int64_t detail, int64_t answer);
 inline int64_t tuned(const char* question, int64_t answer) { return tuned(question, 0, answer); }
 
+// Gives the pages back of kernels' buffers that no kernel uses just now (openblas/buffers.cpp).
+void empty_kernel_buffers();
+
 }  // namespace ozr_core

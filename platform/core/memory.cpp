@@ -30,8 +30,53 @@ constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vecto
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
 constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whole huge pages
-// From here on the system's allocator gives freed memory back at once.
-constexpr uint64_t returned_block = uint64_t{1} << 17;
+// Longer blocks are mapped, each for itself. The system's allocator would keep megabytes for every thread that had some.
+constexpr uint64_t longest_small_block = uint64_t{1} << 17;
+#ifdef __SANITIZE_ADDRESS__
+constexpr bool is_sanitized = true;  // the sanitizer must see every block come and go
+#else
+constexpr bool is_sanitized = false;
+#endif
+
+// Stands in front of every block.
+struct block_head {
+  void* memory;     // what the system gave
+  uint64_t mapped;  // its length, or 0 if it came from malloc()
+  uint64_t size;    // of the block, at least what was asked for
+};
+block_head& head_of(void* block) { return static_cast<block_head*>(block)[-1]; }
+
+// Null when the system refuses it.
+void* get_block(uint64_t size, uint64_t alignment) {
+  void* memory = nullptr;
+  if (posix_memalign(&memory, alignment, alignment + size) != 0) return nullptr;
+  void* const block = static_cast<char*>(memory) + alignment;
+  head_of(block) = {memory, 0, size};
+  return block;
+}
+
+// The same for whole pages.
+void* map_block(uint64_t size, uint64_t alignment) {
+  const uint64_t length = alignment + size;
+  void* const mapped = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) return nullptr;
+  // The head has one page. What lies before it and behind the block goes back at once.
+  char *const start = static_cast<char*>(mapped), *const end = start + length;
+  char* const memory = start + (-(reinterpret_cast<uint64_t>(start) + page) & (alignment - 1));
+  char* const block = memory + page;
+  munmap(start, memory - start);  // does nothing where there is nothing
+  munmap(block + size, end - (block + size));
+  // Only advice: without huge pages the block works as well, if slower.
+  if (size >= huge_block) madvise(memory, page + size, MADV_HUGEPAGE);
+  head_of(block) = {memory, page + size, size};
+  return block;
+}
+
+void give_back(void* block) {
+  if (!block) return;
+  const auto [memory, mapped, size] = head_of(block);
+  mapped ? void(munmap(memory, mapped)) : free(memory);
+}
 
 // Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
 // kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
@@ -62,7 +107,7 @@ class kept_blocks {
     if (!section || !lock || size > most_kept) return false;
     const auto drop = [this](kept& slot) {
       total_ -= slot.size;
-      free(std::exchange(slot, {}).block);
+      give_back(std::exchange(slot, {}).block);
     };
     kept& place = slots_[oldest_];
     drop(place);
@@ -77,7 +122,7 @@ class kept_blocks {
   void release() {
     const ozr::os::unforked_section section;
     const std::lock_guard lock(mutex_);
-    for (kept& slot : slots_) free(std::exchange(slot, {}).block);
+    for (kept& slot : slots_) give_back(std::exchange(slot, {}).block);
     total_ = 0;
   }
 
@@ -90,11 +135,7 @@ class kept_blocks {
   }
 
  private:
-#ifdef __SANITIZE_ADDRESS__
-  static constexpr uint64_t most_kept = 0;  // the sanitizer must see every block freed
-#else
   static constexpr uint64_t most_kept = uint64_t{128} << 20;
-#endif
 
   struct kept {
     void* block = nullptr;
@@ -125,12 +166,6 @@ constexpr int size_list(uint64_t size) {
 // gives their pages back, and fetches them anew, with every call. Here, too, nobody waits.
 class small_blocks {
  public:
-#ifdef __SANITIZE_ADDRESS__
-  static constexpr uint64_t most_bytes = 0;
-#else
-  static constexpr uint64_t most_bytes = returned_block;
-#endif
-
   // Of the calling thread, which shares it with few others.
   static small_blocks& own();
   static void release_all();
@@ -141,12 +176,9 @@ class small_blocks {
 
   // Whether the block stays here. If not, the caller still owns it.
   bool keep(void* block, uint64_t size) {
-    const uint64_t address = reinterpret_cast<uint64_t>(block);
-    const int list = size_list(size);
-    if (size < default_alignment || list >= list_count || address % default_alignment != 0) return false;
-    const bool has_page = address % page == 0;
+    const bool has_page = reinterpret_cast<uint64_t>(block) % page == 0;
     const attempt held(taken_);
-    freed_blocks& freed = lists_[has_page][list];
+    freed_blocks& freed = lists_[has_page][size_list(size)];
     if (!held || freed.count * (has_page ? std::max(size, page) : size) > most_kept) return false;
     ++freed.count;
     *static_cast<void**>(block) = std::exchange(freed.first, block);
@@ -155,7 +187,7 @@ class small_blocks {
 
  private:
   static constexpr uint64_t most_kept = 64 << 10;  // bytes of each size
-  static constexpr int list_count = size_list(most_bytes) + 1;
+  static constexpr int list_count = size_list(longest_small_block) + 1;
 
   void* take_from(int list, bool has_page) {
     const attempt held(taken_);
@@ -195,28 +227,21 @@ void small_blocks::release_all() {
   for (small_blocks& some : all_small_blocks)
     for (const bool has_page : {false, true})
       for (int list = 0; list < list_count; ++list)
-        while (void* block = some.take_from(list, has_page)) free(block);
+        while (void* block = some.take_from(list, has_page)) give_back(block);
 }
 
 void* new_small_block(uint64_t size, uint64_t alignment) {
   if (void* kept = small_blocks::own().take(size, alignment)) return kept;
-  void* block = nullptr;
-  const int refused =
-      posix_memalign(&block, alignment > default_alignment ? page : default_alignment, list_size(size));
-  return refused ? nullptr : block;
+  return get_block(list_size(size), alignment > default_alignment ? page : default_alignment);
 }
 
 void* new_large_block(uint64_t size, uint64_t alignment) {
-  if (size > std::numeric_limits<int64_t>::max()) return nullptr;
-  size = (size + huge_page - 1) & ~(huge_page - 1);
-  if (alignment <= huge_page)
-    if (void* kept = large_blocks.take(size, huge_page)) return kept;
-  void* block = nullptr;
-  if (posix_memalign(&block, std::max(alignment, huge_page), size) != 0) return nullptr;
-  // Only advice: without huge pages the block works as well, if slower. There is often one more than asked for, since
-  // the allocator aligns by slack.
-  madvise(block, malloc_usable_size(block) & ~(huge_page - 1), MADV_HUGEPAGE);
-  return block;
+  const uint64_t unit = size >= huge_block ? huge_page : page;
+  size = (size + unit - 1) & ~(unit - 1);
+  alignment = std::max(alignment, unit);
+  void* block = large_blocks.take(size, alignment);
+  if (!block) block = map_block(size, alignment);
+  return block ? block : get_block(size, alignment);  // the system limits how many may be mapped
 }
 
 void* new_block(uint64_t size, uint64_t alignment) {
@@ -224,17 +249,13 @@ void* new_block(uint64_t size, uint64_t alignment) {
   if (counted && ++requests == refused_request) return nullptr;
   if (requests_to_refusal > 0 && --requests_to_refusal == 0) return nullptr;
 
-  if (!std::has_single_bit(alignment)) alignment = default_alignment;
-  void* block = nullptr;
+  if (size > std::numeric_limits<int64_t>::max()) return nullptr;
   size = std::max(size, uint64_t{1});
-  if (size >= huge_block) {
-    block = new_large_block(size, alignment);
-  } else if (size <= small_blocks::most_bytes && alignment <= page) {
-    block = new_small_block(size, alignment);
-  } else {
-    if (size >= returned_block) block = large_blocks.take(size, alignment);
-    if (!block && posix_memalign(&block, std::max(alignment, sizeof(void*)), size) != 0) block = nullptr;
-  }
+  alignment = std::has_single_bit(alignment) ? std::max(alignment, default_alignment) : default_alignment;
+  const bool is_small = size <= longest_small_block && alignment <= page;
+  void* const block = is_sanitized ? get_block(size, alignment)
+                      : is_small   ? new_small_block(size, alignment)
+                                   : new_large_block(size, alignment);
   if (counted && block) {
     ++live_blocks;
     // With every bit set, numbers of both precisions are NaN.
@@ -246,11 +267,10 @@ void* new_block(uint64_t size, uint64_t alignment) {
 void free_block(void* block) {
   if (!block) return;
   if (watched.load(std::memory_order_relaxed)) --live_blocks;
-  const uint64_t size = malloc_usable_size(block), address = reinterpret_cast<uint64_t>(block);
-  if (small_blocks::own().keep(block, size)) return;
-  const bool kept =
-      size >= returned_block && address % default_alignment == 0 && large_blocks.keep(block, size);
-  if (!kept) free(block);
+  const uint64_t size = head_of(block).size;
+  const bool is_kept = !is_sanitized && (size <= longest_small_block ? small_blocks::own().keep(block, size)
+                                                                     : large_blocks.keep(block, size));
+  if (!is_kept) give_back(block);
 }
 
 int32_t report_missing(const void* block, const char* routine) {
@@ -303,12 +323,12 @@ void* ozr_serv_realloc(void* block, uint64_t size) {
   const uint64_t alignment = uint64_t{1} << std::countr_zero(reinterpret_cast<uint64_t>(block) | page);
   void* moved = new_block(size, alignment);
   if (!moved) return nullptr;
-  memcpy(moved, block, std::min<uint64_t>(size, malloc_usable_size(block)));
+  memcpy(moved, block, std::min(size, head_of(block).size));
   free_block(block);
   return moved;
 }
 
-int64_t ozr_serv_block_size(const void* block) { return malloc_usable_size(const_cast<void*>(block)); }
+int64_t ozr_serv_block_size(const void* block) { return block ? head_of(const_cast<void*>(block)).size : 0; }
 
 int32_t ozr_serv_check_ptr(const void* block, const char* routine) { return report_missing(block, routine); }
 int32_t ozr_serv_check_ptr_and_warn(const void* block, const char* routine) {
@@ -329,6 +349,8 @@ int32_t ozr_serv_get_fast_mm_status() { return 0; }
 void ozr_serv_free_buffers() {
   large_blocks.release();
   small_blocks::release_all();
+  ozr_core::empty_kernel_buffers();
+  malloc_trim(0);
 }
 void ozr_serv_thread_free_buffers() { ozr_serv_free_buffers(); }
 int64_t ozr_serv_mem_stat(int32_t* blocks) { return large_blocks.size(blocks); }

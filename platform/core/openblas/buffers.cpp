@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <span>
 
 #include "platform/core/core.h"
 #include "platform/core/services.h"
@@ -75,6 +76,11 @@ void take_in_turn() {
 // Before the stacks and heaps of workers take what a limit leaves.
 [[gnu::constructor]] void map_first() { map_another(); }
 
+void release(buffer& held) {
+  held.taken.store(false);
+  if (waiting.load() && waiting.exchange(0)) waiting.notify_one();
+}
+
 // The child of a fork has none of the threads that held buffers or stood in line.
 const ozr::os::child_reset all_free([] {
   for (int i = 0; i < mapped; ++i) buffers[i].taken = false;
@@ -92,6 +98,13 @@ extern "C" void* __wrap_blas_memory_alloc(int) {
 
 extern "C" void __wrap_blas_memory_free(void* memory) {
   while (buffers[own].memory != memory) own = (own + 1) % mapped.load(std::memory_order_acquire);
-  buffers[own].taken.store(false);
-  if (waiting.load() && waiting.exchange(0)) waiting.notify_one();
+  release(buffers[own]);
+}
+
+void ozr_core::empty_kernel_buffers() {
+  for (buffer& each : std::span(buffers, mapped.load(std::memory_order_acquire))) {
+    if (each.taken.load() || each.taken.exchange(true)) continue;
+    madvise(each.memory, buffer_size, MADV_DONTNEED);
+    release(each);
+  }
 }
