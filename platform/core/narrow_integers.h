@@ -15,9 +15,10 @@ constexpr int64_t max(int64_t a, int64_t b) { return a < b ? b : a; }
 // What `info` says when the wide copy of an array has no place. No argument has this position.
 constexpr int32_t no_memory = -1002;
 
+// Callers may pass null for an integer that the options make meaningless, such as `il` and `iu`.
 class read_integer {
  public:
-  explicit read_integer(const int32_t* from) : wide_(*from) {}
+  explicit read_integer(const int32_t* from) : wide_(from ? *from : 0) {}
   operator void*() { return &wide_; }
 
  private:
@@ -26,8 +27,10 @@ class read_integer {
 
 class written_integer {
  public:
-  explicit written_integer(int32_t* home) : home_(home), wide_(*home) {}
-  ~written_integer() { *home_ = static_cast<int32_t>(wide_); }
+  explicit written_integer(int32_t* home) : home_(home), wide_(home ? *home : 0) {}
+  ~written_integer() {
+    if (home_) *home_ = static_cast<int32_t>(wide_);
+  }
   written_integer(const written_integer&) = delete;
   operator void*() { return &wide_; }
 

@@ -33,9 +33,24 @@ function spelt_length(text) {
 # An integer or an array of them, of known length.
 function is_integer(argument) { return argument ~ /^(i|=$|=:)/ }
 
-function define(name, other_prefix, count, arguments, kind,
-                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call, options, listed) {
+# The length of a workspace, by which callers may also ask how long it has to be.
+function is_workspace_length(name) { return name ~ /^l([ir]?work|tb)$/ }
+
+# How many integers to copy for an array. Who asks for lengths may pass anything for an array, or nothing: LAPACK then
+# reads none but `select`, and writes only to the first element of a workspace that has a length of its own.
+function copied_length(i, arguments, names, asks,    text, asked) {
+  text = spelt_length(substr(arguments[i], 3))
+  if (!asks || names[i] == "select") return text
+  match(arguments[i], /#[0-9]+/)
+  asked = is_workspace_length(names[substr(arguments[i], RSTART + 1, RLENGTH - 1)]) ? "a" i " != nullptr" : 0
+  return asks " ? " asked " : " text
+}
+
+function define(name, other_prefix, count, arguments, names, kind,
+                i, code, comma, outer, inner, passed, arrays, usable, type, prefix, call, options, listed, asks) {
   listed = library == "blas" && !narrow && count > 6 ? 6 : count
+  for (i = 1; i <= count; i++)
+    if (is_workspace_length(names[i])) asks = asks (asks ? " || *a" : "*a") i " == -1"
   for (i = 1; i <= listed; i++) {
     code = is_integer(arguments[i]) ? substr(arguments[i], 1, 1) : arguments[i]
     comma = i > 1 ? ", " : ""
@@ -48,7 +63,7 @@ function define(name, other_prefix, count, arguments, kind,
       passed = passed comma "a" i
     } else if (index(arguments[i], ":")) {
       type = code == "i" ? "read_integers" : "written_integers"
-      arrays = arrays type " w" i "(a" i ", " spelt_length(substr(arguments[i], 3)) "); "
+      arrays = arrays type " w" i "(a" i ", " copied_length(i, arguments, names, asks) "); "
       usable = usable (usable ? " && w" : "w") i
       passed = passed comma "w" i
     } else {
@@ -195,7 +210,7 @@ BEGIN {
       continue
     }
     letters = prefix == "own" ? 0 : spell(plain_name, spelt)
-    for (l = 1; l <= letters; l++) define(spelt[l], prefix, count, arguments, kind)
+    for (l = 1; l <= letters; l++) define(spelt[l], prefix, count, arguments, argument_names, kind)
   }
 }
 
