@@ -41,12 +41,16 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_LU)
 OZR_FOR_ALL_TYPES(OZR_DECLARE_CHOLESKY)
 #undef OZR_DECLARE_CHOLESKY
 
-/* The inverse of a triangular matrix, in place; info names the first zero on the diagonal. */
-#define OZR_DECLARE_TRTRI(p, T)                                                                  \
-  OZR_API void ozr_lapack_##p##trtri(const char* uplo, const char* diag, const int64_t* n, T* a, \
-                                     const int64_t* lda, int64_t* info);
-OZR_FOR_ALL_TYPES(OZR_DECLARE_TRTRI)
-#undef OZR_DECLARE_TRTRI
+/* trtri makes the inverse of a triangular matrix, in place, and trtrs solves op(A) X = B with one, in place of B;
+   info names the first zero on the diagonal. */
+#define OZR_DECLARE_TRIANGULAR(p, T)                                                                        \
+  OZR_API void ozr_lapack_##p##trtri(const char* uplo, const char* diag, const int64_t* n, T* a,            \
+                                     const int64_t* lda, int64_t* info);                                    \
+  OZR_API void ozr_lapack_##p##trtrs(const char* uplo, const char* trans, const char* diag,                 \
+                                     const int64_t* n, const int64_t* nrhs, const T* a, const int64_t* lda, \
+                                     T* b, const int64_t* ldb, int64_t* info);
+OZR_FOR_ALL_TYPES(OZR_DECLARE_TRIANGULAR)
+#undef OZR_DECLARE_TRIANGULAR
 
 /* geqrf: A = Q R, and gelqf: A = L Q, for an m by n matrix. The triangular factor stays in A, and the vectors
    of the reflectors that make up Q take the place of the zeros; tau has min(m, n) elements. `work` has n or m

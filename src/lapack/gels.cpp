@@ -8,11 +8,11 @@
 #include <limits>
 
 #include "common/core/lapack.h"
-#include "src/blas/drivers.h"
 #include "src/lapack/apply_q.h"
 #include "src/lapack/gelqf.h"
 #include "src/lapack/geqrf.h"
 #include "src/lapack/invalid.h"
+#include "src/lapack/solve_steps.h"
 #include "src/lapack/work_array.h"
 
 namespace ozr::lapack {
@@ -77,11 +77,10 @@ std::int64_t gels(char trans_letter, std::int64_t m, std::int64_t n, std::int64_
   T* const rest = work + k;  // behind the scalars of the reflectors
   std::int64_t info = factor(rest, lwork - k);
   if (multiply_first && info == 0) info = apply(rest, lwork - k);
+  if (info == 0)
+    info = solve_triangle(tall ? triangle::upper : triangle::lower, plain ? transpose::no : adjoint,
+                          diagonal::stored, k, nrhs, a, lda, b, ldb);
   if (info != 0) return info;
-  for (std::int64_t i = 0; i < k; ++i)
-    if (a[i * (lda + 1)] == T(0)) return i + 1;
-  blas::trsm(side::left, tall ? triangle::upper : triangle::lower, plain ? transpose::no : adjoint,
-             diagonal::stored, k, nrhs, T(1), a, lda, b, ldb);
   if (!multiply_first) {
     for (std::int64_t j = 0; j < nrhs; ++j) std::fill(b + k + j * ldb, b + longest + j * ldb, T(0));
     info = apply(rest, lwork - k);

@@ -39,4 +39,16 @@ void solve_right_sides(std::int64_t n, std::int64_t nrhs, T* b, std::int64_t ldb
   });
 }
 
+// X with op(A) X = B for a triangle A, in place of B. The answer is `info`: the place of the first zero on the diagonal,
+// with which nothing is solved, or 0.
+template <class T>
+std::int64_t solve_triangle(triangle uplo, transpose trans, diagonal diag, std::int64_t n, std::int64_t nrhs,
+                            const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
+  if (diag == diagonal::stored)
+    for (std::int64_t i = 0; i < n; ++i)
+      if (a[i * (lda + 1)] == T(0)) return i + 1;
+  blas::trsm(side::left, uplo, trans, diag, n, nrhs, T(1), a, lda, b, ldb);
+  return 0;
+}
+
 }  // namespace ozr::lapack

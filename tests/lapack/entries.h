@@ -24,6 +24,7 @@ struct entries;
     static constexpr auto posv = ozr_lapack_##p##posv;                                              \
     static constexpr auto gels = ozr_lapack_##p##gels;                                              \
     static constexpr auto trtri = ozr_lapack_##p##trtri;                                            \
+    static constexpr auto trtrs = ozr_lapack_##p##trtrs;                                            \
     static constexpr auto geqrf = ozr_lapack_##p##geqrf;                                            \
     static constexpr auto gelqf = ozr_lapack_##p##gelqf;                                            \
     static constexpr auto geqrf_pf = ozr_lapack_##p##geqrf_pf;                                      \

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
+#include <complex>
 #include <cstdint>
 #include <cstring>
 #include <fstream>
@@ -168,6 +170,112 @@ TEST_F(RoutineLists, WorkspaceQueriesNeedNoArrays) {
     for (const bool no_arrays : {false, true}) told += check_query(r, no_arrays);
   }
   EXPECT_GT(told, 800);
+}
+
+constexpr std::size_t array_size = 4096;
+struct array {
+  alignas(64) char bytes[array_size];
+  bool operator==(const array&) const = default;
+};
+
+// The elements of a square matrix with a large diagonal, whose columns lie 8 apart. As a vector they do, too.
+template <class T>
+void fill(array& to) {
+  for (std::size_t i = 0; i < array_size / sizeof(T); ++i) {
+    const T element = i % 9 == 0 ? 4 + i / 9 % 4 : 1.0 / (2 + i % 8 + i / 8 % 8);
+    std::memcpy(to.bytes + i * sizeof(T), &element, sizeof(T));
+  }
+}
+
+template <class I>
+void fill(const routine& r, const argument& a, array& to) {
+  static const sizes known = {{"kl", 1},   {"ku", 1},   {"kd", 1},   {"ka", 1},       {"kb", 1},
+                              {"k", 2},    {"l", 1},    {"p", 2},    {"q", 2},        {"il", 1},
+                              {"iu", 2},   {"ilo", 1},  {"nb", 2},   {"mb", 2},       {"incx", 1},
+                              {"incy", 1}, {"incv", 1}, {"incc", 1}, {"n1", 2},       {"n2", 2},
+                              {"i1", 1},   {"i2", 2},   {"j1", 1},   {"itype", 1},    {"ijob", 1},
+                              {"isgn", 1}, {"ifst", 1}, {"ilst", 2}, {"lwork", 10000}};
+  if (a.is_integer() || a.is_integer_array()) {
+    for (std::size_t i = 0; i < array_size / sizeof(I); ++i) {
+      const I element =
+          a.is_integer() ? size_of(a.name, known, 8, a.is_workspace_length() ? 200 : 4) : i % 4 + 1;
+      std::memcpy(to.bytes + i * sizeof(I), &element, sizeof(I));
+    }
+    return;
+  }
+  const char kind = a.kind.back(), own = static_cast<char>(std::toupper(r.name[0]));
+  switch (kind == 'e' ? own : kind != 'r' ? kind : own == 'C' ? 'S' : own == 'Z' ? 'D' : own) {
+    case 'S':
+      return fill<float>(to);
+    case 'D':
+      return fill<double>(to);
+    case 'C':
+      return fill<std::complex<float>>(to);
+    case 'Z':
+      return fill<std::complex<double>>(to);
+  }
+}
+
+// All that a call returns: its arguments, and the result of a function.
+struct outcome {
+  std::int64_t refused;
+  double result;
+  std::vector<array> arguments;
+  bool operator==(const outcome&) const = default;
+};
+
+template <class I>
+void compare_letters(const routine& r) {
+  void* const found = find<I>(r);
+  if (!found) return;
+  static std::complex<double> work[10000];
+  std::vector<array> start(r.arguments.size());
+  for (std::size_t i = 0; i < start.size(); ++i) fill<I>(r, r.arguments[i], start[i]);
+
+  const auto run = [&](const std::string& letters) {
+    outcome after{0, 0, start};
+    addresses a{};
+    for (std::size_t i = 0; i < start.size(); ++i) {
+      a[i] = after.arguments[i].bytes;
+      if (r.arguments[i].is_letter()) a[i] = const_cast<char*>(&letters[i]);
+      if (r.arguments[i].name == "work") a[i] = work;
+      if (r.arguments[i].kind[0] == 'f') a[i] = reinterpret_cast<void*>(+[]() -> I { return 0; });
+    }
+    refused = 0;
+    if (r.result == "integer") {
+      after.result = call<I>(found, a);
+    } else if (r.result == "real") {
+      after.result = std::strchr("sc", r.name[0]) ? call<float>(found, a) : call<double>(found, a);
+    } else {
+      call(found, a);
+    }
+    after.refused = refused;
+    return after;
+  };
+  std::string letters = letters_of(r, run);
+  for (std::size_t i = 0; i < letters.size(); ++i) {
+    if (!r.arguments[i].is_letter()) continue;
+    const char kept = letters[i];
+    for (const char letter :
+         std::string(r.arguments[i].name == "norm" ? "EFIMO" : "ABCDEFGHIJKLMNOPQRSTUVWXYZ")) {
+      letters[i] = letter;
+      const outcome capital = run(letters);
+      letters[i] = static_cast<char>(std::tolower(letter));
+      EXPECT_TRUE(run(letters) == capital) << r.arguments[i].name << " = " << letters[i];
+    }
+    letters[i] = kept;
+  }
+}
+
+TEST_F(RoutineLists, SmallLettersMeanWhatCapitalsDo) {
+  for (const char* library : {"blas", "lapack"}) {
+    for (const routine& r : read_list(library)) {
+      if (std::ranges::none_of(r.arguments, &argument::is_letter)) continue;
+      SCOPED_TRACE(r.name);
+      compare_letters<std::int64_t>(r);
+      compare_letters<std::int32_t>(r);
+    }
+  }
 }
 
 }  // namespace

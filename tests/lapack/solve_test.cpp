@@ -1,4 +1,5 @@
 // Systems of equations, inverses and least squares.
+#include <cctype>
 #include <string>
 
 #include "platform/core/test_hooks.h"
@@ -84,6 +85,28 @@ TYPED_TEST(Solves, CholeskyFactorsSolveFromBothTriangles) {
       call(entries<T>::potrs, uplo, n, nrhs, factor.data(), a.ld, b.data(), b.ld, &info);
       EXPECT_EQ(info, 0);
       EXPECT_TRUE(close(b.values, x.values, tolerance<T>(n, 4))) << uplo;
+    }
+  });
+}
+
+TYPED_TEST(Solves, TrianglesSolveEveryForm) {
+  using T = TypeParam;
+  for_each_system([](std::int64_t n, std::int64_t nrhs) {
+    matrix<T> a = definite<T>(n);
+    a.for_each([=](auto, auto, T& element) { element /= T(4 * n); });
+    const matrix<T> x = random_matrix<T>(n, nrhs, 2);
+    for (const std::string options : {"Unn", "UTN", "uCU", "lNN", "LtU", "Lcn"}) {
+      const bool upper = std::toupper(options[0]) == 'U', unit = std::toupper(options[2]) == 'U';
+      matrix<T> triangle = a;
+      triangle.for_each([=](auto i, auto j, T& element) {
+        if (i == j ? unit : (i < j) != upper) element = T(i == j);
+      });
+      matrix<T> b = product(op(options[1], triangle), x);
+      std::int64_t info = -1;
+      call(entries<T>::trtrs, options[0], options[1], options[2], n, nrhs, a.data(), a.ld, b.data(), b.ld,
+           &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_TRUE(close(b.values, x.values, tolerance<T>(n, 4))) << options;
     }
   });
 }
@@ -177,6 +200,8 @@ TEST(SolveEntries, MatricesWithoutASolutionAreNamed) {
   call(ozr_lapack_dgesv, 4, 1, matrix(a).data(), a.ld, pivots.data(), b.data(), b.ld, &info);
   EXPECT_EQ(info, 3);
   call(ozr_lapack_dposv, 'L', 4, 1, matrix(a).data(), a.ld, b.data(), b.ld, &info);
+  EXPECT_EQ(info, 3);
+  call(ozr_lapack_dtrtrs, 'L', 'N', 'N', 4, 1, a.data(), a.ld, b.data(), b.ld, &info);
   EXPECT_EQ(info, 3);
   EXPECT_TRUE(close(b.values, given.values, 0));
   call(ozr_lapack_dgetri, 4, matrix(a).data(), a.ld, pivots.data(), work.data(), 64, &info);
