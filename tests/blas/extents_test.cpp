@@ -35,8 +35,13 @@ TEST(Extents, ThatAreTooSmallAreReportedAndChangeNothing) {
     refused("DGEMM", 4, ozr_blas_dgemm, 'N', 'N', n, negative, n, 1.0, a, n, a, n, 2.0, c, n);
     refused("DGEMM", 8, ozr_blas_dgemm, 'N', 'T', n, n, n, 1.0, a, low, a, n, 2.0, c, n);
     refused("DGEMM", 8, ozr_blas_dgemm, 'T', 'N', 1, n, n, 1.0, a, low, a, n, 2.0, c, n);
+    refused("DGEMM", 8, ozr_blas_dgemm, 'T', 'N', n, n, n, 0.0, a, low, a, n, 2.0, c, n);
+    refused("DGEMM", 3, ozr_blas_dgemm_direct, 'N', 'N', -200, -200, 100, 1.0, a, 200, a, 200, 2.0, c, 200);
     refused("DGEMM", 10, ozr_blas_dgemm, 'N', 'N', n, n, n, 1.0, a, n, a, low, 2.0, c, n);
     refused("DGEMM", 13, ozr_blas_dgemm, 'N', 'N', n, n, n, 1.0, a, n, a, n, 2.0, c, low);
+    const auto* const z = reinterpret_cast<const ozr_complex16*>(a);
+    refused("ZGEMM3M", 8, ozr_blas_zgemm3m, 'N', 'N', n, n, n, 1.0, z, low, z, n, 2.0,
+            reinterpret_cast<ozr_complex16*>(c), n);
     refused("DGEMMT", 8, ozr_blas_dgemmt, 'U', 'N', 'N', n, n, 1.0, a, low, a, n, 2.0, c, n);
     refused("DGEMMT", 13, ozr_blas_dgemmt, 'U', 'N', 'N', n, n, 1.0, a, n, a, n, 2.0, c, low);
     refused("DSYMM", 7, ozr_blas_dsymm, 'R', 'U', 1, n, 1.0, a, low, a, n, 2.0, c, n);

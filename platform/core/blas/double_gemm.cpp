@@ -10,6 +10,7 @@
 #include <complex>
 #include <cstring>
 
+#include "common/core/extents.h"
 #include "common/element.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
@@ -448,7 +449,7 @@ bool multiply_vector(char transa, char transb, int64_t m, int64_t n, int64_t k, 
                      const std::complex<R>* a, int64_t lda, const std::complex<R>* b, int64_t ldb,
                      std::complex<R> beta, std::complex<R>* c, int64_t ldc) {
   const bool plain_a = transa == 'N', plain_b = transb == 'N';
-  if (std::min(m, n) != 1 || k < 1 || !cblas_trans(transa) || !cblas_trans(transb)) return false;
+  if (std::min(m, n) != 1 || !cblas_trans(transa) || !cblas_trans(transb)) return false;
   if (lda < (plain_a ? m : k) || ldb < (plain_b ? k : n) || ldc < m) return false;
   const auto letter = [](char trans, bool conjugates_vector) {
     if (!conjugates_vector) return trans;
@@ -487,11 +488,11 @@ template <class T>
          multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
-// With alpha 0 the operands mean nothing, but OpenBLAS's kernels for small products multiply them all
-// the same.
+// Whether nothing is added to beta C. The operands mean nothing then, but OpenBLAS's kernels for small products multiply
+// them with alpha 0 all the same.
 template <class T>
-int64_t terms(T alpha, int64_t k) {
-  return alpha == T(0) ? std::min<int64_t>(k, 0) : k;
+bool is_empty_product(int64_t m, int64_t n, int64_t k, T alpha) {
+  return std::min({m, n, k}) < 1 || alpha == T(0);
 }
 
 // Likewise false for B := alpha op(A) B with a triangle A.
@@ -524,11 +525,13 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
                 const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,                \
                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace ozr_core;                                                                                \
-    if (may_multiply<T>(*m, *n, *k) &&                                                                       \
-        multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc))             \
+    const bool is_empty = is_empty_product(*m, *n, *k, *alpha);                                              \
+    if (is_empty ? ozr::core::refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)     \
+                 : may_multiply<T>(*m, *n, *k) && multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a,   \
+                                                                    *lda, b, *ldb, *beta, c, *ldc))          \
       return;                                                                                                \
     cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
-                    terms(*alpha, *k), address alpha, a, *lda, b, *ldb, address beta, c, *ldc);              \
+                    is_empty ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);              \
   }
 #define OZR_DOUBLE_TRMM(p, T, scalar, address)                                                              \
   extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \

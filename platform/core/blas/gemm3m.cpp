@@ -8,6 +8,7 @@
 #include <complex>
 
 #include "common/core/blas.h"
+#include "common/core/extents.h"
 #include "common/workspace.h"
 
 namespace ozr_core {
@@ -95,6 +96,7 @@ void gemm3m(transpose transa, transpose transb, int64_t m, int64_t n, int64_t k,
   void p##gemm3m_(const char* transa, const char* transb, const int64_t* m, const int64_t* n,                \
                   const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,              \
                   const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                             \
+    if (ozr::core::refuses_product(#p "gemm3m", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)) return;     \
     ozr_core::gemm3m(ozr::parse_transpose<T>(*transa), ozr::parse_transpose<T>(*transb), *m, *n, *k, *alpha, \
                      a, *lda, b, *ldb, *beta, c, *ldc);                                                      \
   }
