@@ -11,7 +11,8 @@
 
 OZR_BEGIN_DECLARATIONS
 
-/* Vectors. With a negative increment a vector runs backwards in memory. */
+/* Vectors. With a negative increment a vector runs backwards in memory, where a routine takes two. Those of a single
+   vector need a positive one: with any other scal does nothing, and nrm2, asum, iamax and iamin answer 0. */
 #define OZR_DECLARE_VECTOR_UPDATES(p, T)                                                                   \
   OZR_API void ozr_blas_##p##axpy(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y, \
                                   const int64_t* incy);                                                    \

@@ -165,6 +165,10 @@ BEGIN {
     print " *"
     print " * P is the letter of the element type T: s, d, c or z; R is the real type of the same precision. With lp64_ before"
     print " * that letter the integers I have 32 bits, else 64. A complex result is stored where the first argument points."
+    if (library == "lapack") {
+      print " * There is no lp64_ form where a routine takes a function, an array of integers whose length the others of its"
+      print " * arguments don't tell, or one but no info: gees, gelsd, gesvx, syevr, trevc and lacn2 are of this kind."
+    }
     print " * ozr/" library ".h describes the routines that use all cores. */"
     print "/* clang-format off */"
     print "#ifndef " guard "\n#define " guard "\n\n#include \"types.h\"\n\nOZR_BEGIN_DECLARATIONS\n"
