@@ -139,6 +139,45 @@ TYPED_TEST(Orthogonal, NoRoadWritesTheReflectors) {
   }
 }
 
+// Callers leave anything where no reflector reaches: none does that is the identity, nor the zeros at the end of one.
+TYPED_TEST(Orthogonal, WhatNoReflectorReachesDoesNotSpread) {
+  using T = TypeParam;
+  constexpr std::int64_t order = 12, k = 5;
+  for (int form = 0; form < 4; ++form) {
+    reflectors<T> q(form, order, k);
+    const auto is_reached = [&](std::int64_t place) {
+      return backward[form] ? place < order - 2 : place >= 2 && place < order - 3;
+    };
+    for (const int identity : {0, 1}) q.tau[backward[form] ? k - 1 - identity : identity] = T(0);
+    for (std::int64_t place = order - 3; place < order && !backward[form]; ++place)
+      for (std::int64_t i = 0; i < k; ++i) (rowwise[form] ? q.a(i, place) : q.a(place, i)) = T(0);
+
+    for (const char side : {'L', 'R'}) {
+      for (const std::int64_t lines : {1, 3, 40}) {
+        const auto apply = [&](T unreached) {
+          matrix<T> c = side == 'L' ? random_matrix<T>(order, lines, 2) : random_matrix<T>(lines, order, 2);
+          c.for_each([&](auto i, auto j, T& element) {
+            if (!is_reached(side == 'L' ? i : j)) element = unreached;
+          });
+          std::vector<T> work(lines);
+          std::int64_t info = -1;
+          call(entries<T>::apply_q[form], side, 'N', c.rows, c.columns, k, q.a.data(), q.a.ld, q.tau.data(),
+               c.data(), c.ld, work.data(), lines, &info);
+          EXPECT_EQ(info, 0);
+          c.for_each([&](auto i, auto j, T& element) {
+            if (is_reached(side == 'L' ? i : j)) return;
+            EXPECT_EQ(element == element, unreached == unreached);
+            element = T(0);
+          });
+          return c;
+        };
+        EXPECT_TRUE(close(apply(not_a_number<T>()).values, apply(T(0)).values, 0))
+            << form_names[form] << " " << side << ", " << lines << " lines";
+      }
+    }
+  }
+}
+
 // Q of order m, and the first n columns of it.
 template <class T>
 void expect_columns_of_q(const sizes s, bool full_work) {
