@@ -193,7 +193,7 @@ real_of<T> magnitude(T value) {
 template <class T, class Keeps, class Kernel>
 std::int64_t index_search(std::int64_t n, const T* x, std::int64_t incx, const Keeps& keeps,
                           const Kernel& kernel) {
-  constexpr std::int64_t short_vector = 20;
+  constexpr std::int64_t short_vector = 16;
   if (n <= 0 || incx <= 0) return 0;
   if (n > short_vector) return kernel(n, x, incx);
   std::int64_t best = 0;

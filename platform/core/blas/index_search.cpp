@@ -37,7 +37,8 @@ real_of<T> rank(T element) {
   return which == wanted::greatest ? magnitude(element) : -magnitude(element);
 }
 
-// As many numbers as a register holds.
+// As many numbers as a register holds. What is gathered never passes through memory, where a register would wait for the
+// stores of its parts.
 template <class R>
 struct registers;
 template <>
@@ -49,6 +50,14 @@ struct registers<float> {
   static bool any(type mask) { return _mm256_movemask_ps(mask); }
   static type absolute(type x) { return _mm256_andnot_ps(_mm256_set1_ps(-0.f), x); }
   static type sums_of_pairs(type x) { return x + _mm256_permute_ps(x, 0b10110001); }
+  static type gather(const float* x, std::int64_t step) {
+    return type{x[0], x[step], x[2 * step], x[3 * step], x[4 * step], x[5 * step], x[6 * step], x[7 * step]};
+  }
+  static type gather(const std::complex<float>* x, std::int64_t step) {
+    typedef double pair __attribute__((may_alias, aligned(alignof(float))));
+    const pair* const pairs = reinterpret_cast<const pair*>(x);
+    return reinterpret_cast<type>(__m256d{pairs[0], pairs[step], pairs[2 * step], pairs[3 * step]});
+  }
 };
 template <>
 struct registers<double> {
@@ -59,6 +68,12 @@ struct registers<double> {
   static bool any(type mask) { return _mm256_movemask_pd(mask); }
   static type absolute(type x) { return _mm256_andnot_pd(_mm256_set1_pd(-0.), x); }
   static type sums_of_pairs(type x) { return x + _mm256_permute_pd(x, 0b0101); }
+  static type gather(const double* x, std::int64_t step) {
+    return type{x[0], x[step], x[2 * step], x[3 * step]};
+  }
+  static type gather(const std::complex<double>* x, std::int64_t step) {
+    return _mm256_loadu2_m128d(reinterpret_cast<const double*>(x + step), reinterpret_cast<const double*>(x));
+  }
 };
 // Neighbouring elements that fill a register. A complex one has its rank twice.
 template <wanted which, class T>
@@ -72,9 +87,7 @@ struct group {
     if (step == 1) {
       std::memcpy(&ranks, x, sizeof ranks);
     } else {
-      T elements[size];
-      for (int k = 0; k < size; ++k) elements[k] = x[k * step];
-      std::memcpy(&ranks, elements, sizeof ranks);
+      ranks = numbers::gather(x, step);
     }
     ranks = numbers::absolute(ranks);
     if (is_complex<T>) ranks = numbers::sums_of_pairs(ranks);
@@ -82,9 +95,9 @@ struct group {
   }
 };
 
-// The highest rank of some elements; NaN when one of them has none.
+// The highest rank of some elements; NaN when one of them has none. Short vectors would feel a call.
 template <wanted which, class T>
-real_of<T> highest_rank(std::int64_t n, const T* x, std::int64_t step) {
+[[gnu::always_inline]] inline real_of<T> highest_rank(std::int64_t n, const T* x, std::int64_t step) {
   using R = real_of<T>;
   using group = ::group<which, T>;
   using numbers = typename group::numbers;
@@ -93,10 +106,10 @@ real_of<T> highest_rank(std::int64_t n, const T* x, std::int64_t step) {
   bool any_nan = false;
   std::int64_t i = 0;
   constexpr int together = 4;  // maxima side by side, since each takes its time
-  if (n >= together * group::size) {
+  if (n >= group::size) {
     vector highest[together], has_nan = {};
     for (vector& each : highest) each = vector{} + found;
-    for (; i + together * group::size <= n; i += together * group::size) {
+    for (const std::int64_t end = n - n % (together * group::size); i < end; i += together * group::size) {
       vector ranks[together];
       for (int k = 0; k < together; ++k) {
         ranks[k] = group::ranks(x + (i + k * group::size) * step, step);
@@ -104,6 +117,11 @@ real_of<T> highest_rank(std::int64_t n, const T* x, std::int64_t step) {
       }
       has_nan = numbers::either(has_nan, numbers::either(numbers::unordered(ranks[0], ranks[1]),
                                                          numbers::unordered(ranks[2], ranks[3])));
+    }
+    for (const std::int64_t end = n - n % group::size; i < end; i += group::size) {
+      const vector ranks = group::ranks(x + i * step, step);
+      highest[0] = numbers::higher(ranks, highest[0]);
+      has_nan = numbers::either(has_nan, numbers::unordered(ranks, ranks));
     }
     any_nan = numbers::any(has_nan);
     highest[0] =
