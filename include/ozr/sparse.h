@@ -72,7 +72,7 @@ OZR_API void ozr_serv_free(void* array);
 
    Values may change in these arrays between two calls: optimize and set_values take in what has changed.
    Until then, calls that a hint has prepared may go on with the values before. So may all calls once a matrix
-   had to be rearranged, because arrays with gaps were exported or unsorted rows analysed. */
+   had to be rearranged, because arrays with gaps were exported or converted, or unsorted rows analysed. */
 #define OZR_DECLARE_CREATE(p, T, w, I)                                                                       \
   OZR_API int ozr_sparse_##p##_create_csr_##w(ozr_sparse_matrix_##w** result, int32_t base, I rows,          \
                                               I columns, I* row_start, I* row_end, I* col_index, T* values); \

@@ -16,7 +16,7 @@ status make_blocks(const compressed_form& form) {
   const void *const pointers = form.pointers.data(), *const indices = form.indices.data();
 
   owned_record<row_blocks> made(new_record<row_blocks>());
-  if (!made) return status::failed;
+  if (!made) return status::no_memory;
   const auto allocate = [&](row_blocks::array& array, std::int64_t count) {
     array.data.reset(workspace<std::byte>(count * size_of(type), array_alignment).release_to_owner());
     array.type = type;
@@ -97,7 +97,7 @@ int ozr_graph_convert_to_vbsr_thr(ozr_graph_matrix* matrix) {
 int ozr_graph_optimize_mxm_thr(void*, void*, ozr_graph_matrix* matrix) {
   const ozr::graph::compressed_form rows = ozr::graph::rows(*matrix);
   if (rows.was_made || !rows.has_arrays()) return OZR_GRAPH_UNSUPPORTED;
-  return ozr_graph_convert_to_vbsr_thr(matrix) == OZR_GRAPH_SUCCESS ? OZR_GRAPH_SUCCESS : OZR_GRAPH_FAILED;
+  return ozr_graph_convert_to_vbsr_thr(matrix);
 }
 
 int ozr_graph_optimize_mxm_internal(void* first, void* second, ozr_graph_matrix* matrix, void* fourth, void*,

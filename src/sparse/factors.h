@@ -13,7 +13,10 @@ namespace ozr::sparse {
 template <class T, class I>
 status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
   read_values_anew(matrix);
-  if (op != operation::plain && ensure_transposed(matrix, op) != status::success) return status::failed;
+  if (op != operation::plain) {
+    const status made = ensure_transposed(matrix, op);
+    if (made != status::success) return made;
+  }
   const storage<I>* const from = op == operation::plain ? matrix.storage : matrix.transposed_storage;
   if (!from) return status::failed;
   const bool conjugated = is_complex<T> && op == operation::conj_transposed;

@@ -33,7 +33,6 @@ struct problem {
 struct operation {
   const char* name;
   int (*run)(problem&);
-  int failure = OZR_GRAPH_NO_MEMORY;
 };
 constexpr operation operations[] = {
     {"product by rows", [](problem& p) { return p.multiply(nullptr, OZR_GRAPH_PLUS_TIMES_INT32, p.a, p.b); }},
@@ -54,8 +53,7 @@ constexpr operation operations[] = {
     {"preparation for masks",
      [](problem& p) {
        return ozr_graph_optimize_mxm_internal(nullptr, nullptr, p.a, nullptr, nullptr, nullptr);
-     },
-     OZR_GRAPH_FAILED},
+     }},
 };
 
 void expect_same_results(const problem& actual, const problem& expected) {
@@ -86,7 +84,7 @@ TEST(Failures, OfMemoryChangeNothingAndCanBeRepeated) {
       const int status = call.run(p);
       if (status != 0) {
         ++failures;
-        EXPECT_EQ(status, call.failure);
+        EXPECT_EQ(status, OZR_GRAPH_NO_MEMORY);
         EXPECT_EQ(read(p.a, type_code::int32), model);
         EXPECT_EQ(read(p.b, type_code::int32), model);
         EXPECT_EQ(p.c->rows, 0);

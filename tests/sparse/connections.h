@@ -72,6 +72,26 @@ inline connections bordered() {
   return made;
 }
 
+// A chain with shortcuts and some full rows. These stand anywhere, above all at the ends of slices.
+inline connections with_full_rows(std::mt19937& source) {
+  constexpr std::int64_t most_steps_back = 40, slice = 8;
+  const std::int64_t rows = 500 + source() % 4500;
+  connections made = grid_of(rows, 1, 1);
+  for (std::int64_t row = most_steps_back; row < rows; ++row) {
+    if (source() % 4 == 0) made[row].push_back(row - 2 - source() % (most_steps_back - 2));
+  }
+  for (std::uint32_t count = 1 + source() % 3; count > 0; --count) {
+    std::int64_t full = source() % rows;
+    if (source() % 4 > 0) full = std::max<std::int64_t>(full / slice * slice - source() % 2, 0);
+    made[full].resize(full);
+    std::iota(made[full].begin(), made[full].end(), 0);
+    for (std::int64_t row = full + 1; row < rows; ++row) {
+      if (std::ranges::count(made[row], full) == 0) made[row].push_back(full);
+    }
+  }
+  return made;
+}
+
 // Each row waits for the one before it.
 inline connections chain() { return grid_of(5000, 1, 1); }
 

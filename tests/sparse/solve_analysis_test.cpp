@@ -63,7 +63,9 @@ struct twins {
       if (rows - i <= odd.more_columns) entries[i].push_back({2 * rows - 1 - i, value});
     }
     const auto place = [&] { return static_cast<I>(col_index.size()) + odd.base; };
-    for (const auto& row : entries) {
+    for (auto& row : entries) {
+      row.front().second += T(row.size() / 32 * 4);  // also where a row is full
+      longest_row = std::max<std::int64_t>(longest_row, row.size());
       row_start.push_back(place());
       for (const auto& [column, value] : row) {
         col_index.push_back(column + odd.base);
@@ -108,6 +110,14 @@ struct twins {
       }
     }
     for (const std::int32_t fill : fills) prepare_step(symmetric(fill));
+  }
+
+  void prepare_products() {
+    for (const std::int32_t op : transpositions) {
+      ASSERT_EQ(call::set_mv_hint(analysed, op, general, op == OZR_SPARSE_PLAIN ? 199 : 1000), 0);
+      ASSERT_EQ(call::set_mv_hint(analysed, op, symmetric(OZR_SPARSE_LOWER), 1000), 0);
+    }
+    ASSERT_EQ(optimize(), 0);
   }
 
   const solve_schedule<I>* schedule(std::int32_t fill) const {
@@ -159,12 +169,24 @@ struct twins {
     }
   }
 
+  void expect_equal_products() {
+    for (const ozr_sparse_descriptor& how : {general, symmetric(OZR_SPARSE_LOWER)}) {
+      for (const std::int32_t op : transpositions) {
+        std::vector<T> expected = nans<T>(rows), y = expected;
+        ASSERT_EQ(call::mv(op, alpha, plain, how, b.data(), T{}, expected.data()), 0);
+        ASSERT_EQ(call::mv(op, alpha, analysed, how, b.data(), T{}, y.data()), 0);
+        ASSERT_TRUE(close(y, expected, tolerance<T>(longest_row, magnitude(expected))))
+            << "type " << how.type << ", operation " << op;
+      }
+    }
+  }
+
   void expect_equal_results() {
     for (const std::int32_t fill : triangles) expect_equal_solves(fill);
     for (const std::int32_t fill : fills) expect_equal_steps(fill);
   }
 
-  static constexpr std::int64_t longest_row = 20;
+  std::int64_t longest_row = 20;  // at least, for tolerances
   const T alpha = make<T>(2, 1);
   const I rows, columns;
   std::vector<T> b = whole_numbers<T>(rows, 1);
@@ -484,6 +506,19 @@ TEST(AnalysedSolves, AddUpLongRowsInParts) {
   }
 }
 
+TYPED_TEST(AnalysedSolves, EqualPlainOnesWhereverFullRowsStand) {
+  std::mt19937 source(1);
+  for (int run = 0; run < 12; ++run) {
+    twins<typename TypeParam::element, typename TypeParam::index> matrix(with_full_rows(source),
+                                                                         {.is_one_sided = run % 3 == 0});
+    SCOPED_TRACE(testing::Message() << "run " << run << ", " << matrix.rows << " rows");
+    matrix.prepare_everything();
+    matrix.prepare_products();
+    ASSERT_NO_FATAL_FAILURE(matrix.expect_equal_results());
+    ASSERT_NO_FATAL_FAILURE(matrix.expect_equal_products());
+  }
+}
+
 // Threads that solve and sweep with one handle share its schedule, or do without.
 TEST(AnalysedSolves, ServeSeveralThreadsAtOnce) {
   twins<double, std::int64_t> matrix(grid());
@@ -727,14 +762,14 @@ TEST(SolveAnalysis, SurvivesRefusedMemoryWhileRenumbering) {
     return made;
   };
   const auto check = [&](auto& made) { made.expect_equal_solve(OZR_SPARSE_PLAIN, lower, 2); };
-  EXPECT_TRUE(statuses_without_memory(make, check).contains(OZR_SPARSE_FAILED));
+  EXPECT_TRUE(statuses_without_memory(make, check).contains(OZR_SPARSE_NO_MEMORY));
 }
 
 TYPED_TEST(SolveAnalyses, SurviveRefusedMemory) {
   using I = TypeParam;
   using call = calls<double, I>;
   const budget_scope several(2);
-  const std::set<int> all = {OZR_SPARSE_SUCCESS, OZR_SPARSE_NO_MEMORY, OZR_SPARSE_FAILED};
+  const std::set<int> all = {OZR_SPARSE_SUCCESS, OZR_SPARSE_NO_MEMORY};
   const connections earlier = grid_of(23, 23, 2);
   for (const std::int32_t fill : fills) {
     const auto solves = [&] {

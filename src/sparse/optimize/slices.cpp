@@ -53,18 +53,20 @@ row_entries divide_row(const triangle_pattern<I>& side, bool lower, const range&
   return {{outer, last}, {inner, outer}, {first, inner}};
 }
 
-// What a long row keeps apart: its entries in the columns of other groups.
+// What a long row keeps apart: its entries in the columns of other groups, but for the column beside the diagonal,
+// which the chain holds.
 template <class I>
 range entries_apart(const solve_schedule<I>& schedule, const triangle_pattern<I>& side, bool lower,
                     std::int64_t group, std::int64_t row) {
   const std::int64_t first = side.begin(row), last = side.end(row);
-  const auto find = [&](I column) {
+  const auto find = [&](std::int64_t column) {
     const I* const columns = side.col_index;
     return std::lower_bound(columns + first, columns + last, static_cast<I>(column + side.base)) - columns;
   };
-  if (lower) return {first, find(schedule.group_row_start[group])};
+  if (lower) return {first, find(std::min<std::int64_t>(schedule.group_row_start[group], row - 1))};
   // Columns without a row go with the last group.
-  return {group + 1 < schedule.group_count ? find(schedule.group_row_start[group + 1]) : last, last};
+  if (group + 1 == schedule.group_count) return {last, last};
+  return {find(std::max<std::int64_t>(schedule.group_row_start[group + 1], row + 2)), last};
 }
 
 template <class I>

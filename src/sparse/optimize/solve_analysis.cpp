@@ -2,8 +2,7 @@
 // solves on one thread. Everything else runs along a schedule, whose slices hold the entries a second time.
 // The schedule of a triangle serves solves in both directions, and steps.
 //
-// A failure leaves what earlier analyses have made. Refused memory is `no_memory` in some places and `failed`
-// in others, above all for copies and schedules: callers know it so.
+// A failure leaves what earlier analyses have made.
 #include <algorithm>
 
 #include "common/core/sparse_kernels.h"
@@ -257,10 +256,9 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   storage<I>*& keeper = triangle_of(matrix, fill);
   if (!keeper) keeper = new_storage<I>().release();
   if (!keeper) return status::no_memory;
-  if (!ensure_diagonal_record(*matrix.storage)) return status::failed;
-  const status analysed = prepare_diagonal(matrix, *matrix.storage, plan.how);
-  if (analysed != status::success) return analysed;
-  if (plan.op != operation::plain && ensure_triangle(matrix, fill) != status::success) return status::failed;
+  status done = prepare_diagonal(matrix, *matrix.storage, plan.how);
+  if (done == status::success && plan.op != operation::plain) done = ensure_triangle(matrix, fill);
+  if (done != status::success) return done;
 
   // A single thread only gains from the slices.
   constexpr int worth_a_schedule = 4, worth_the_slices = 64;
@@ -270,20 +268,21 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies &&
       (pays_alone || (has_threads && plan.expected_calls >= worth_a_schedule))) {
     record_owner<solve_schedule<I>> made;
-    if (make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made) != status::success)
-      return status::failed;
+    done = make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made);
+    if (done != status::success) return done;
     if (made->threads > 1 || pays_alone) schedule = made.release();
   }
   const bool lower = solves_lower(plan);
   bool is_faster = false;
   if (schedule) {
     const triangle_rows<T, I> side = side_of<T>(solved_storage(matrix, plan), lower);
-    if (ensure_slices(*schedule, lower, side) != status::success) return status::failed;
+    done = ensure_slices(*schedule, lower, side);
+    if (done != status::success) return done;
     constexpr double most_padding = 1.6;  // that one thread should read in place of the rows
     is_faster = (has_threads && schedule->threads > 1) || padding_of(*schedule, lower, side) <= most_padding;
   }
   if (is_faster && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
-    return status::failed;
+    return status::no_memory;
   set_function(plan, is_faster ? solve_along_schedule<T, I> : substitute<T, I>);
   return status::success;
 }
@@ -307,18 +306,18 @@ status prepare_csr_trsv(handle<I>& matrix, plan_node<I>& plan) {
 
 // A schedule with all that a step reads and writes, even where it has a single task.
 template <class T, class I>
-bool ensure_step_schedule(handle<I>& matrix, const descriptor& how) {
+status ensure_step_schedule(handle<I>& matrix, const descriptor& how) {
   const storage<I>& whole = *whole_matrix(matrix, how.fill);
   solve_schedule<I>*& schedule = whole.analysis->schedule;
   if (!schedule) {
     record_owner<solve_schedule<I>> made;
-    if (make_schedule(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, made) != status::success)
-      return false;
+    const status done = make_schedule(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, made);
+    if (done != status::success) return done;
     schedule = made.release();
   }
-  return ensure_vectors<T>(matrix, how, *schedule) &&
-         ensure_slices(*schedule, true, side_of<T>(whole, true)) == status::success &&
-         ensure_slices(*schedule, false, side_of<T>(whole, false)) == status::success;
+  if (!ensure_vectors<T>(matrix, how, *schedule)) return status::no_memory;
+  const status lower = ensure_slices(*schedule, true, side_of<T>(whole, true));
+  return lower == status::success ? ensure_slices(*schedule, false, side_of<T>(whole, false)) : lower;
 }
 
 // Whether threads share the schedule's slices, or one of them reads less padding than it is worth.
@@ -343,10 +342,12 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   const status analysed = prepare_diagonal(matrix, *matrix.storage, how);
   if (analysed != status::success) return analysed;
-  if (!is_whole && ensure_triangle(matrix, how.fill) != status::success) return status::failed;
+  const status completed = is_whole ? status::success : ensure_triangle(matrix, how.fill);
+  if (completed != status::success) return completed;
   if (!ensure_analysis_block(*whole_matrix(matrix, how.fill))) return status::no_memory;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    if (matrix.rows > 0 && !ensure_step_schedule<T>(matrix, how)) return status::failed;
+    const status scheduled = matrix.rows > 0 ? ensure_step_schedule<T>(matrix, how) : status::success;
+    if (scheduled != status::success) return scheduled;
     const bool is_faster = matrix.rows == 0 || beats_steps_by_rows<T>(*whole_matrix(matrix, how.fill));
     set_function(plan, is_faster ? step_along_schedule<T, I> : step_along_rows<T, I>);
     plan.mv_callback = plan.callback;
@@ -361,7 +362,7 @@ status prepare_bsr_trsm(handle<I>& matrix, plan_node<I>& plan) {
   status done = transposed ? ensure_transposed(matrix, plan.op) : status::success;
   if (done != status::success) return done;
   storage<I>& solved = transposed ? *matrix.transposed_storage : *matrix.storage;
-  done = ensure_diagonal_record(solved) ? prepare_diagonal(matrix, solved, plan.how) : status::failed;
+  done = prepare_diagonal(matrix, solved, plan.how);
   if (done != status::success) return done;
   const bool is_served = !transposed || width_rules<I>::solves_transposed_block_diagonal;
   if (plan.how.type != matrix_type::block_diagonal || plan.layout == dense_layout::row_major || !is_served) {
