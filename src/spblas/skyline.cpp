@@ -18,10 +18,10 @@ void skyline_mm(operation op, const sparse::skyline<T, I>& a, I n, T alpha, matr
   if (a.rows == 0 || a.columns == 0 || n == 0) return;
   scale(matrix_lines(c, op == operation::plain ? a.rows : a.columns, n, ldc, false), beta);
   if (alpha == T(0)) return;
-  if (of.type == matrix_type::diagonal && !of.unit) {
+  if (of.type == matrix_type::diagonal) {  // an identity reads nothing of the matrix
     for (std::int64_t j = 0; j < n; ++j)
       for (std::int64_t i = 0; i < std::min(a.rows, a.columns); ++i)
-        c[i + j * ldc] += diagonal(a, i) * alpha * b[i + j * ldb];
+        c[i + j * ldc] += times(of.unit ? alpha : diagonal(a, i) * alpha, b[i + j * ldb]);
     return;
   }
   if (of.type == matrix_type::hermitian) of.type = matrix_type::symmetric;

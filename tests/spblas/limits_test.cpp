@@ -125,6 +125,19 @@ TEST(Limits, EmptyMatrices) {
   EXPECT_EQ(output_of(skyline<double, std::int64_t>({}, 0, 0, {}), 3, 0), untouched);
 }
 
+// The identity reads nothing of the matrix, whatever its shape.
+TEST(Limits, SkylineIdentity) {
+  const double alpha = 3, beta = 1, x[5] = {2, 2, 2, 2, 2};
+  for (const char* how : {"GLNF", "GUNF", "DLUF", "DUUF"}) {
+    for (const std::int64_t m : {3, 5}) {
+      const std::int64_t k = 8 - m;
+      double y[5] = {1, 1, 1, 1, 1};
+      ozr_spblas_ozr_dskymv("N", &m, &k, &alpha, how, nullptr, nullptr, x, &beta, y);
+      for (std::int64_t i = 0; i < 5; ++i) EXPECT_EQ(y[i], i < 3 ? 7 : 1) << how << ", " << m << " rows";
+    }
+  }
+}
+
 // A factor of 1 changes nothing, and a large diagonal has a reciprocal.
 TEST(Limits, NumbersThatArentOrdinary) {
   using complex = std::complex<double>;
