@@ -87,11 +87,11 @@ class ordered_loop final : public running_loop {
 class placed_loop final : public running_loop {
  public:
   placed_loop(const loop& wanted, std::int64_t pieces, void* memory) noexcept
-      : running_loop(wanted, pieces), places_(wanted.cut, pieces, memory) {}
+      : running_loop(wanted, pieces),
+        threads_(std::min(wanted.cut.threads, max_concurrency())),
+        places_(wanted.cut, pieces, memory) {}
 
-  void run() noexcept {
-    running_loop::run(std::min<std::int64_t>(pieces(), max_concurrency()), places_.expected());
-  }
+  void run() noexcept { running_loop::run(std::min<std::int64_t>(pieces(), threads_), places_.expected()); }
 
  private:
   std::int64_t take_part(region&, std::int64_t) noexcept override {
@@ -110,6 +110,7 @@ class placed_loop final : public running_loop {
     return 1;
   }
 
+  const int threads_;
   placement places_;
 };
 

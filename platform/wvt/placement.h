@@ -22,11 +22,11 @@ class placement {
     if (!cut.slots) std::fill_n(slots_, pieces, affinity_partitioner::no_slot);
 
     // Pieces that no slot has run go to the slots from the caller's on, neighbours together.
-    const int threads = max_concurrency(), caller = current_slot();
+    const int threads = max_concurrency(), wanted = std::min(threads, cut.threads), caller = current_slot();
     std::int64_t piece = 0;
     for (int turn = 0; piece < pieces; ++turn) {
       const int slot = (caller + turn) % threads;
-      const std::int64_t end = std::max<std::int64_t>(piece + 1, (turn + 1) * pieces / threads);
+      const std::int64_t end = std::max<std::int64_t>(piece + 1, (turn + 1) * pieces / wanted);
       for (; piece < end; ++piece)
         if (slots_[piece] >= threads) slots_[piece] = static_cast<std::uint16_t>(slot);
     }

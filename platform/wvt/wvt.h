@@ -86,6 +86,7 @@ struct partitioner {
 
   kind_type kind = in_order;
   std::uint16_t* slots = nullptr;  // for each piece the slot that ran it last, where that is remembered
+  int threads = most_threads;      // that may take part, where pieces have slots
 };
 
 // Pieces of at most the grain: with grain 1 every index is a call of its own.

@@ -135,8 +135,10 @@ status multiply(const dense_kernels& kernels, const vector_product& product, boo
   if (by_rows) {
     const std::int64_t* const bounds = rows.balance.bounds.get();
     const work_time work = kernels.takes_any ? lines_time(0, row_count) : lines_time(row_count, a.of.entries);
-    const std::int64_t parts = !is_worth_threads(work) || thread_budget() == 1 ? 1 : rows.balance.parts;
-    parallel_run(parts, [&](std::int64_t part) {
+    // The balance may have been made under another limit.
+    const int threads = is_worth_threads(work) ? thread_budget() : 1;
+    const std::int64_t parts = threads == 1 ? 1 : rows.balance.parts;
+    parallel_pieces(threads, parts, [&](std::int64_t part) {
       const range own = parts == 1 ? range{0, row_count} : range{bounds[part], bounds[part + 1]};
       arrays.multiply(table, own.begin, own.end, y + own.begin, x.values.data());
     });

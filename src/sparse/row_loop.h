@@ -28,17 +28,18 @@ work_time element_time(const row_view<I>& rows) {
 template <class Kernel>
 void for_row_ranges(std::int64_t rows, work_time work, const Kernel& kernel) {
   if (rows <= 0) return;
-  if (rows == 1 || !is_worth_threads(work) || thread_budget() == 1)
-    return void(kernel(std::int64_t{0}, rows));
+  const int budget = rows > 1 && is_worth_threads(work) ? thread_budget() : 1;
+  if (budget == 1) return void(kernel(std::int64_t{0}, rows));
   constexpr work_time start = thread_start / 2;  // a kernel has nothing to prepare before its first row
-  const std::int64_t threads = threads_worth(work, machine_cores(), start);
-  if (threads == machine_cores()) {
+  const std::int64_t threads = threads_worth(work, budget, start);
+  if (threads == budget) {
     const shared_places::loan places(row_places);
-    return wvt::parallel_for(0, rows, 1, places, kernel);
+    wvt::partitioner cut = places;
+    cut.threads = budget;
+    return wvt::parallel_for(0, rows, 1, cut, kernel);
   }
-  // Few threads are done before each has found the rows that it had.
-  const std::int64_t pieces = std::min<std::int64_t>(threads, thread_budget());
-  wvt::parallel_for(0, rows, (rows - 1) / pieces + 1, wvt::simple_partitioner{}, kernel);
+  // Little work is done before each thread has found the rows that it had.
+  wvt::parallel_for(0, rows, (rows - 1) / threads + 1, wvt::simple_partitioner{}, kernel);
 }
 
 }  // namespace ozr::sparse

@@ -131,6 +131,23 @@ TEST(Loops, PiecesReturnToTheirSlots) {
   for (int repeat = 0; repeat < 20; ++repeat) EXPECT_EQ(slots_of_pieces(4, affinity), unusual);
 }
 
+// Also where the pieces ran on other slots before.
+TEST(Loops, KeepToTheThreadsThatMayTakePart) {
+  const wvt::thread_limit limit(8);
+  wvt::affinity_partitioner affinity;
+  slots_of_pieces(8, affinity);
+  for (const int threads : {3, 2, 1}) {
+    wvt::partitioner cut = affinity;
+    cut.threads = threads;
+    std::vector<std::atomic<bool>> takes_part(8);
+    wvt::parallel_for(0, 64, 1, cut, [&](int64_t, int64_t) {
+      takes_part[wvt::current_slot()] = true;
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+    });
+    EXPECT_LE(std::count(takes_part.begin(), takes_part.end(), true), threads);
+  }
+}
+
 TEST(Loops, AffinityNeedsNoMemory) {
   const wvt::memory_refusal refusal;
   wvt::affinity_partitioner affinity;
