@@ -19,8 +19,9 @@ OZR_BEGIN_DECLARATIONS
 #define OZR_FOR_REAL_SPARSE(X) \
   X(s, float, i8, int64_t) X(d, double, i8, int64_t) X(s, float, i4, int32_t) X(d, double, i4, int32_t)
 
-/* Chooses P and analyses the pattern. Time and memory grow with the square of each row's length. The
-   descriptor's type must be OZR_SPARSE_GENERAL. Earlier factors are dropped, unless the call fails. */
+/* Chooses P and analyses the pattern. Time and memory grow with the square of each row's length, up to a length
+   of 10 sqrt(n) for n columns; longer rows cost no more than their entries. The descriptor's type must be
+   OZR_SPARSE_GENERAL. Earlier factors are dropped, unless the call fails. */
 #define OZR_DECLARE_QR_REORDER(w, I) \
   OZR_API int ozr_sparse_qr_reorder_##w(ozr_sparse_matrix_##w* matrix, ozr_sparse_descriptor descriptor);
 OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_QR_REORDER)

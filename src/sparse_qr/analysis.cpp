@@ -1,7 +1,11 @@
 // All that the pattern tells about a sparse QR factorisation: the order of the columns, the fronts and their
-// sizes. R has the pattern of the Cholesky factor of A'A, so the order and the tree are those of the column
-// graph, in which two columns are neighbours when they share a row.
+// sizes. R has the pattern of the Cholesky factor of A'A, so the order is that of the column graph, in which two
+// columns are neighbours when they share a row.
+//
+// With the order given, R fills as if the first column of a row, its lead, were the only neighbour of the others:
+// once it is eliminated, they are neighbours of each other. So tree and counts need no such graph.
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "common/sparse/row_sort.h"
@@ -28,6 +32,12 @@ bool suits_one_front(std::int64_t pivots, std::int64_t other_columns, std::int64
          stored - entries <= free_zeros + stored / elements_per_zero;
 }
 
+// The order is chosen without the rows that are longer. Each makes neighbours of all its columns: a few of them
+// leave no order better than another, and would take most of the time.
+std::int64_t longest_row_to_order_by(std::int64_t columns) {
+  return static_cast<std::int64_t>(10 * std::sqrt(static_cast<double>(columns)));
+}
+
 // One function a step. Each answers whether it got its memory; what they hand to each other only is freed
 // with the object.
 template <class I>
@@ -37,9 +47,9 @@ class analysis {
 
   status run() {
     if (!transpose_pattern() || !classify_columns() || !connect_columns()) return status::no_memory;
-    if (!order_columns() || !count_rows_of_r()) return status::failed;
-    const bool done = group_rows() && cut_fronts() && link_fronts() && schedule_fronts() &&
-                      list_front_columns() && lay_out(state_, front_layout::plain);
+    if (!order_columns()) return status::failed;
+    const bool done = group_rows() && count_rows_of_r() && cut_fronts() && link_fronts() &&
+                      schedule_fronts() && list_front_columns() && lay_out(state_, front_layout::plain);
     return done ? status::success : status::no_memory;
   }
 
@@ -83,14 +93,15 @@ class analysis {
     graph_start_ = workspace<I>(positions_ + std::int64_t{1});
     const auto mark = workspace<I>::filled(positions_, no_node);
     if (!graph_start_ || !mark) return false;
+    const std::int64_t longest = longest_row_to_order_by(positions_);
     const auto for_each_neighbour = [&](I vertex, const auto& visit) {
       mark[vertex] = vertex;
-      const std::int64_t column = state_.col_perm[vertex];
-      for (std::int64_t p = column_start_[column]; p < column_start_[column + 1]; ++p) {
-        for_each_position(column_rows_[p], [&](I other) {
+      for_each_row(vertex, [&](I row) {
+        if (matrix_.length(row) > longest) return;
+        for_each_position(row, [&](I other) {
           if (std::exchange(mark[other], vertex) != vertex) visit(other);
         });
-      }
+      });
     };
     std::int64_t size = 0;
     graph_start_[0] = 0;
@@ -109,38 +120,46 @@ class analysis {
       for_each_neighbour(vertex, [&](I other) { list[degree++] = other; });
       sparse::sort_row(list, degree);
     }
-    column_start_ = {};
-    column_rows_ = {};
     return true;
   }
 
   // An order that keeps R sparse, then a postorder of its tree: that leaves the fill as it is, and brings
   // the columns together that can share a front.
   bool order_columns() {
-    vertex_at_ = workspace<I>(positions_);
-    position_of_ = workspace<I>(positions_);
     parent_ = workspace<I>(positions_);
-    const workspace<I> new_position(positions_), work(positions_);
-    if (!vertex_at_ || !position_of_ || !parent_ || !new_position || !work || !reduce_fill()) return false;
-    tembrix::elimination_tree(positions_, neighbours(), work.data(), parent_.data());
-    tembrix::postorder(positions_, work.data(), new_position.data(), parent_.data());
-    for (I k = 0; k < positions_; ++k)
-      parent_[new_position[k]] = work[k] == no_node ? no_node : new_position[work[k]];
+    lead_ = workspace<I>::filled(state_.rows, positions_);
+    const workspace<I> position(positions_), work(positions_);
+    if (!parent_ || !lead_ || !position || !work || !reduce_fill(work.data(), position.data())) return false;
+    move_columns(position.data(), work.data());
+    for (I row = 0; row < state_.rows; ++row)
+      for_each_position(row, [&](I k) { lead_[row] = std::min(lead_[row], k); });
 
-    std::copy_n(state_.col_perm, positions_, work.data());
-    for (I vertex = 0; vertex < positions_; ++vertex) {
-      const I position = new_position[position_of_[vertex]], column = work[vertex];
-      position_of_[vertex] = state_.col_iperm[column] = position;
-      vertex_at_[position] = vertex;
-      state_.col_perm[position] = column;
+    const auto leads = [&](I k, const auto& visit) { for_each_row(k, [&](I row) { visit(lead_[row]); }); };
+    tembrix::elimination_tree(positions_, leads, work.data(), parent_.data());
+    tembrix::postorder(positions_, work.data(), position.data(), parent_.data());
+    for (I k = 0; k < positions_; ++k)
+      parent_[position[k]] = work[k] == no_node ? no_node : position[work[k]];
+    for (I& lead : lead_) {
+      if (lead < positions_) lead = position[lead];
     }
+    move_columns(position.data(), work.data());
+    column_start_ = {};
+    column_rows_ = {};
     return true;
   }
 
-  bool reduce_fill() {
+  // What stands at k goes to position[k].
+  void move_columns(const I* position, I* work) {
+    std::copy_n(state_.col_perm, positions_, work);
+    for (I k = 0; k < positions_; ++k) {
+      state_.col_perm[position[k]] = work[k];
+      state_.col_iperm[work[k]] = position[k];
+    }
+  }
+
+  bool reduce_fill(I* vertex_at, I* position) {
     if (state_.col_graph_size == 0) {
-      std::iota(vertex_at_.begin(), vertex_at_.end(), 0);
-      std::iota(position_of_.begin(), position_of_.end(), 0);
+      std::iota(position, position + positions_, 0);
       return true;
     }
     I most_neighbours = 1;
@@ -149,39 +168,38 @@ class analysis {
     tembrix::ordering_options<I> options;
     // Columns that meet a good part of the others come last, if they have 20 times the usual neighbours.
     if (most_neighbours >= positions_ / 8) options.pruning_factor = 200;
-    return tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(), options,
-                                       vertex_at_.data(), position_of_.data()) == 0;
-  }
-
-  bool count_rows_of_r() {
-    r_count_ = workspace<I>::filled(positions_, 1);
-    const auto mark = workspace<I>::filled(positions_, no_node);
-    if (!r_count_ || !mark) return false;
-    for (I k = 0; k < positions_; ++k) {
-      tembrix::climb_row_subtree(k, neighbours(), parent_.data(), mark.data(),
-                                 [&](std::int64_t row) { ++r_count_[row]; });
-    }
+    const I error = tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(), options,
+                                                vertex_at, position);
+    graph_start_ = {};
     graph_ = {};
-    return true;
+    return error == 0;
   }
 
   // Rows with the same lead keep their order. Those without entries come last.
   bool group_rows() {
-    const auto lead = workspace<I>::filled(state_.rows, positions_);
-    if (!lead || !renew(state_.col_row_start, positions_ + std::int64_t{1}) ||
+    if (!renew(state_.col_row_start, positions_ + std::int64_t{1}) ||
         !renew(state_.rows_by_lead, state_.rows) || !renew(state_.row_position, state_.rows)) {
       return false;
     }
     I* const start = state_.col_row_start;
     std::fill(start, start + positions_ + 1, 0);
-    for (I row = 0; row < state_.rows; ++row) {
-      for_each_position(row, [&](I position) { lead[row] = std::min(lead[row], position); });
-      ++start[lead[row]];
-    }
+    for (const I lead : lead_) ++start[lead];
     state_.empty_row_count = start[positions_];
     std::partial_sum(start, start + positions_ + 1, start);
     for (I row = static_cast<I>(state_.rows) - 1; row >= 0; --row)
-      state_.rows_by_lead[--start[lead[row]]] = row;
+      state_.rows_by_lead[--start[lead_[row]]] = row;
+    lead_ = {};
+    return true;
+  }
+
+  bool count_rows_of_r() {
+    r_count_ = workspace<I>(positions_);
+    const workspace<I> work(4 * std::int64_t{positions_});
+    if (!r_count_ || !work) return false;
+    const auto led = [&](I k, const auto& visit) {
+      for (const I row : rows_led_by(state_, k, k + std::int64_t{1})) for_each_position(row, visit);
+    };
+    tembrix::count_columns(positions_, led, parent_.data(), r_count_.data(), work.data());
     return true;
   }
 
@@ -295,12 +313,11 @@ class analysis {
       visit(state_.col_iperm[matrix_.column(p)]);
   }
 
-  // The graph by positions.
-  auto neighbours() const {
-    return [this](I position, const auto& visit) {
-      const I vertex = vertex_at_[position];
-      for (I p = graph_start_[vertex]; p < graph_start_[vertex + 1]; ++p) visit(position_of_[graph_[p]]);
-    };
+  // The rows with an entry in the column at a position.
+  template <class Visit>
+  void for_each_row(std::int64_t position, const Visit& visit) const {
+    const std::int64_t column = state_.col_perm[position];
+    for (std::int64_t p = column_start_[column]; p < column_start_[column + 1]; ++p) visit(column_rows_[p]);
   }
 
   sparse_qr_state<I>& state_;
@@ -308,7 +325,8 @@ class analysis {
   I positions_ = 0;
   workspace<std::int64_t> column_start_;
   workspace<I> column_rows_;
-  workspace<I> graph_start_, graph_, vertex_at_, position_of_;
+  workspace<I> graph_start_, graph_;
+  workspace<I> lead_;                         // of each row
   workspace<I> parent_, r_count_, front_of_;  // of each position; r_count_ counts the entries in its row of R
 };
 

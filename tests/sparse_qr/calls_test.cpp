@@ -27,7 +27,7 @@ TEST(reorder, reports_a_graph_that_its_indices_cannot_count) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "counts to 2^31 on one thread, which takes a minute here";
 #endif
-  constexpr int n = 50000;
+  constexpr int n = 400'000;
   std::vector<int> start(n + 1, n), index(n);
   start[0] = 0;
   std::iota(index.begin(), index.end(), 0);
@@ -35,6 +35,9 @@ TEST(reorder, reports_a_graph_that_its_indices_cannot_count) {
   ozr_sparse_matrix_i4* a = nullptr;
   ASSERT_EQ(handle_call::create_csr(&a, 0, n, n, start.data(), start.data() + 1, index.data(), values.data()),
             0);
+  // A full row is too long to be in the graph. Many that are just short enough are too much for it.
+  EXPECT_EQ(call::reorder(a, general), 0);
+  for (int i = 0; 6300 * i < n; ++i) start[i] = 6300 * i;
   EXPECT_EQ(call::reorder(a, general), 2);
   handle_call::destroy(a);
 }
