@@ -21,7 +21,7 @@ struct sparse_qr_front {
   I* cols;           // positions, ascending; the pivots come first
   I* cb_slot;        // the slot of each row that is handed up
   I* rows;           // the rows of the matrix in whose places the front's rows stand, ordered by their leads
-  I* dead;           // of each pivot: 1 when next to nothing was left of its column
+  I* dead;           // of each pivot: not 0 when next to nothing was left of its column
   I* lead_count;     // of each column: the rows that lead there or before
   I* children;
 
@@ -96,14 +96,14 @@ struct sparse_qr_state {
   I* dead_flags;
   I rank_detect;  // not 0: factorisations look for dead columns
 
-  void* r_store;
+  void* r_store;  // the fronts' factors, then the length of the column at each position
   void* house_store;
   void* x_vector;        // spare
   const void* b_vector;  // spare
   const void* values;    // the caller's or the matrix's, in the last factorisation
   void* solve_work;      // by positions
   void* solve_carry;     // by rows
-  double rank_tol;       // a column is dead when no more than this part of its length is left
+  double rank_tol;       // rounding errors may be this part of a column's length
   double max_col_norm;   // the diagonal element of R in dead columns
   sparse_qr_front<I>* front_records;
   sparse_qr_front<I>** fronts;  // spare

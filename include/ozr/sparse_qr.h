@@ -5,9 +5,13 @@
    ozr_sparse_status; OZR_SPARSE_NULL_ARGUMENT also says that the step before is missing, and
    OZR_SPARSE_INVALID that the call's precision isn't the handle's.
 
-   Columns may depend on each other. One is dead when the columns before it in A P leave no more of it than
-   20 sqrt(n) epsilons of its own length, for n columns. Solutions are 0 there, and still make A x - b
-   shortest. */
+   Columns may depend on each other, whatever their units. Where multiples of some add up to no more than the
+   rounding errors of these parts, 20 sqrt(n) epsilons for n columns, one of them is dropped: x is 0 there, and
+   A x - b still becomes shortest.
+
+   Columns that nearly depend on each other stay. A solve may then need parts so large that rounding takes
+   |A x - b| above its least by more than 1e-6 of |b|, in single precision 1e-3. If so, it answers
+   OZR_SPARSE_FAILED, and x is as it was. */
 #ifndef OZR_SPARSE_QR_H
 #define OZR_SPARSE_QR_H
 

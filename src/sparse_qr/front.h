@@ -14,6 +14,7 @@
 #include "common/sparse/row_sort.h"
 #include "src/sparse_qr/blocks.h"
 #include "src/sparse_qr/crew.h"
+#include "src/sparse_qr/errors.h"
 #include "src/sparse_qr/steps.h"
 
 namespace ozr::sparse_qr {
@@ -46,23 +47,26 @@ class worker_arrays {
 // What the fronts of one factorisation work with.
 template <class T, class I>
 struct front_site {
-  front_site(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* least_left, std::int64_t workers)
-      : state(state), matrix(matrix), least_left(least_left), workers(workers) {}
+  front_site(sparse_qr_state<I>& state, const row_view<I>& matrix, const column_errors<T>& errors,
+             std::int64_t workers)
+      : state(state), matrix(matrix), errors(errors), workers(workers) {}
   // False when memory was refused.
   explicit operator bool() const {
-    return helpers && contributions && rows_taken && dense && panel && strip_work && column_of && row_key &&
-           row_source && entry_key && entry_order;
+    return helpers && contributions && errors_below && rows_taken && dense && errors_of_row && panel &&
+           strip_work && column_of && row_key && row_source && entry_key && entry_order;
   }
 
   sparse_qr_state<I>& state;
   const row_view<I>& matrix;
-  const T* const least_left;  // the column at a position is dead when no more than this length is left of it
+  const column_errors<T>& errors;
   const std::int64_t workers, longest_row = longest_row_of(matrix);
   crew helpers{workers};
-  const workspace<T> contributions{state.cb_store_size};  // the slots
-  const workspace<I> rows_taken{state.front_count};       // from each front by its parent
+  const workspace<T> contributions{state.cb_store_size};                     // the slots
+  const workspace<error_samples<T>> errors_below{state.front_pattern_size};  // in each front's columns
+  const workspace<I> rows_taken{state.front_count};                          // from each front by its parent
   // Of the front that a worker owns.
   const worker_arrays<T> dense{workers, state.max_front_size};
+  const worker_arrays<error_samples<T>> errors_of_row{workers, state.max_front_piv};
   const worker_arrays<I> column_of{workers, position_count(state)};
   const worker_arrays<I> row_key{workers, state.max_front_rows}, row_source{workers, state.max_front_rows};
   // Of the piece that it is at.
@@ -88,6 +92,8 @@ class dense_front {
         owner_(owner),
         elements_(site.dense[owner]),
         stride_(row_stride(front.ncols)),
+        errors_(site.errors_below.data() + (front.cols - site.state.front_pattern)),
+        errors_of_row_(site.errors_of_row[owner]),
         column_of_(site.column_of[owner]),
         source_(site.row_source[owner]),
         number_(site.row_key[owner]) {}
@@ -95,6 +101,7 @@ class dense_front {
   // The children must be done. False when a pivot's column has nothing left and dead ones aren't looked for.
   bool factorise() {
     order_rows();
+    gather_errors();
     for_each_row(front_.nrows, [&](std::int64_t p, std::int64_t worker) { load_row(p, worker); });
     if (!reduce()) return false;
     store();
@@ -154,6 +161,16 @@ class dense_front {
     std::partial_sum(front_.lead_count, front_.lead_count + front_.ncols, front_.lead_count);
   }
 
+  void gather_errors() {
+    for (I j = 0; j < front_.ncols; ++j)
+      errors_[j] = j < front_.npiv ? site_.errors.samples[front_.cols[j]] : error_samples<T>{};
+    for (const I c : children_of(front_)) {
+      const sparse_qr_front<I>& child = state_.front_records[c];
+      const error_samples<T>* const from = site_.errors_below.data() + (child.cols - state_.front_pattern);
+      for (I j = child.npiv; j < child.ncols; ++j) errors_[column_of_[child.cols[j]]] += from[j];
+    }
+  }
+
   void load_row(std::int64_t p, std::int64_t worker) const {
     std::fill_n(row(p), front_.ncols, T{});
     if (source_[p] == own_row) return load_own_row(p, worker);
@@ -210,6 +227,14 @@ class dense_front {
     core::larfb(side::right, transpose::no, core::q_form::qr, columns.size(), made.height, made.width,
                 stored.v, stored.ldv, stored.t, stored.ldt, row(made.reflector) + columns.begin, stride_,
                 site_.strip_work[worker], columns.size());
+    for (std::int64_t i = made.reflector; made.is_of_pivots && i < made.reflector + made.width; ++i)
+      pass_errors_on(errors_of_row_[i], row(i), 1, errors_, columns);
+  }
+
+  // Takes the errors that a row of R brings along out of the columns on its right.
+  static void pass_errors_on(const error_samples<T>& of_row, const T* r, std::int64_t stride,
+                             error_samples<T>* errors, range columns) {
+    for (std::int64_t j = columns.begin; j < columns.end; ++j) errors[j] -= r[j * stride] * of_row;
   }
 
   // Reduces a copy of the block's columns, and stores the reflectors. A dead pivot cuts the block short.
@@ -224,14 +249,12 @@ class dense_front {
     }
 
     T tau[widest_block], t[widest_block * widest_block];
+    error_samples<T> errors[pivot_block_width];
+    if (next.is_of_pivots) std::copy_n(errors_ + next.column, next.width, errors);
     if (may_die) {
-      const std::int64_t live = reduce_live_columns(next, panel, ld, tau);
-      if (live < next.width) {
-        front_.dead[next.column + live] = 1;
-        --front_.rank;
-      }
-      next = with_width(front_, next, live);
-      if (live > 0) core::larft(core::q_form::qr, next.height, live, panel, ld, tau, t, widest_block);
+      next = with_width(front_, next, reduce_live_columns(next, panel, ld, tau, errors));
+      if (next.width > 0)
+        core::larft(core::q_form::qr, next.height, next.width, panel, ld, tau, t, widest_block);
     } else if (next.height * next.width <= largest_small_panel) {
       core::geqr2(next.height, next.width, panel, ld, tau, t);
       core::larft(core::q_form::qr, next.height, next.width, panel, ld, tau, t, widest_block);
@@ -242,7 +265,10 @@ class dense_front {
     const stored_block<T> stored = storage_of<T>(front_, next);
     for (std::int64_t j = 0; j < next.width; ++j) {
       const T* const column = panel + j * ld;
-      if (next.is_of_pivots && !may_die && is_dead(next.column + j, column[j])) return false;
+      if (next.is_of_pivots && !may_die) {
+        if (judge(next.column + j, column[j], errors[j]) != verdict::sound) return false;
+        settle_errors(next, j, panel, ld, errors);
+      }
       for (std::int64_t i = 0; i <= j; ++i) row(next.reflector + i)[next.column + j] = column[i];
       std::copy_n(t + j * widest_block, j + 1, stored.t + j * stored.ldt);
       std::copy(column + j + 1, column + next.height, stored.v + j * stored.ldv + j + 1);
@@ -255,8 +281,15 @@ class dense_front {
     return front_.lead_count[of.column + j] - (of.reflector + j);
   }
 
-  bool is_dead(std::int64_t pivot, T left) const {
-    return std::abs(left) <= site_.least_left[front_.cols[pivot]];
+  verdict judge(std::int64_t pivot, T left, const error_samples<T>& errors) const {
+    return sparse_qr::judge(site_.errors, front_.cols[pivot], std::abs(left), errors);
+  }
+
+  // Once the j-th row of R is known in all the block's columns.
+  void settle_errors(const block& of, std::int64_t j, const T* panel, std::int64_t ld,
+                     error_samples<T>* errors) const {
+    errors_of_row_[of.reflector + j] = errors[j] / panel[j * ld + j];
+    pass_errors_on(errors_of_row_[of.reflector + j], panel + j, ld, errors, {j + 1, of.width});
   }
 
   bool has_rows_for_pivots(const block& of) const {
@@ -267,15 +300,22 @@ class dense_front {
   }
 
   // Column by column, up to the first that is dead. Answers how many came before it.
-  std::int64_t reduce_live_columns(const block& of, T* panel, std::int64_t ld, T* tau) const {
+  std::int64_t reduce_live_columns(const block& of, T* panel, std::int64_t ld, T* tau,
+                                   error_samples<T>* errors) {
     for (std::int64_t j = 0; j < of.width; ++j) {
       const std::int64_t rows = rows_left(of, j);
       T* const v = panel + j * ld + j;
-      if (rows < 1 || is_dead(of.column + j, core::nrm2(rows, v, 1))) return j;
+      const T left = rows < 1 ? 0 : core::nrm2(rows, v, 1);
+      if (const verdict found = judge(of.column + j, left, errors[j]); found != verdict::sound) {
+        front_.dead[of.column + j] = static_cast<I>(found);
+        --front_.rank;
+        return j;
+      }
       T diagonal = std::exchange(*v, T{1}), work[widest_block];
       core::larfg(rows, diagonal, v + 1, 1, tau[j]);
       core::larf(side::left, rows, of.width - j - 1, v, tau[j], v + ld, ld, work);
       *v = diagonal;
+      settle_errors(of, j, panel, ld, errors);
     }
     return of.width;
   }
@@ -307,9 +347,11 @@ class dense_front {
   const std::int64_t owner_;
   T* const elements_;
   const std::int64_t stride_;
-  I* const column_of_;  // of each position among the front's
-  I* const source_;     // of each row: the child that hands it up, or `own_row`
-  I* const number_;     // and which of that child's it is
+  error_samples<T>* const errors_;         // in each column
+  error_samples<T>* const errors_of_row_;  // the multiple of each row of R that was taken out of them
+  I* const column_of_;                     // of each position among the front's
+  I* const source_;                        // of each row: the child that hands it up, or `own_row`
+  I* const number_;                        // and which of that child's it is
 };
 
 }  // namespace ozr::sparse_qr

@@ -4,11 +4,14 @@
 // and costs a tenth of the time.)
 //
 // The first attempt takes every column for independent of those before it. When next to nothing is left of
-// one, the fronts get room for dead columns and the work starts over; so it stays until the next analysis.
+// one (errors.h), the fronts get room for dead columns and the work starts over; so it stays until the next
+// analysis.
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <limits>
+#include <numbers>
+#include <random>
 #include <type_traits>
 
 #include "ozr/sparse_qr.h"
@@ -24,25 +27,25 @@ namespace {
 template <class T>
 using wide = std::conditional_t<std::is_same_v<T, float>, double, long double>;
 
-// What rounding may leave of a dependent column, as a part of its own length: another scale would spoil sound
-// columns that are shorter than others. It grows with the root of the number of columns, and stays below half
-// of this.
-template <class T>
-double least_part_left(std::int64_t columns) {
-  return 20 * std::sqrt(static_cast<double>(columns)) * std::numeric_limits<T>::epsilon();
+// An element passes through some reflectors for each column of a front. Their errors are random, so they grow
+// with the root: in thousands of cases they took up to a tenth of this.
+template <class T, class I>
+T largest_error(const sparse_qr_state<I>& state) {
+  return 20 * std::sqrt(static_cast<T>(state.max_front_cols)) * std::numeric_limits<T>::epsilon();
 }
 
-// Answers the length that must be left of the column at each position; nothing when memory is refused. R gets
-// the length of the longest column with several entries for dead ones, or 1.
+// Nothing when memory is refused. R gets the length of the longest column with several entries for dead ones,
+// or 1.
 template <class T, class I>
-workspace<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
+column_errors<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
   struct column {
     wide<T> squares;
     I entries;
   };
   const auto columns = workspace<column>::zeroed(state.cols);
-  workspace<T> least_left(position_count(state));
-  if (!columns || !least_left) return {};
+  column_errors<T> errors{largest_error<T>(state), workspace<T>(position_count(state)),
+                          workspace<error_samples<T>>(position_count(state))};
+  if (!columns || !errors) return {};
   for (std::int64_t row = 0; row < state.rows; ++row) {
     for (std::int64_t p = matrix.begin(row), end = matrix.end(row); p < end; ++p) {
       column& own = columns[matrix.column(p)];
@@ -50,17 +53,23 @@ workspace<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& matri
       ++own.entries;
     }
   }
-  state.rank_tol = least_part_left<T>(least_left.size());
+  state.rank_tol = errors.largest;
   state.max_col_norm = 0;
-  for (std::int64_t k = 0; k < least_left.size(); ++k) {
+  std::linear_congruential_engine<std::uint64_t, 6364136223846793005, 1442695040888963407, 0> random;
+  for (std::int64_t k = 0; k < errors.lengths.size(); ++k) {
     const column& own = columns[state.col_perm[k]];
     const auto length = static_cast<double>(std::sqrt(own.squares));
     // Columns with infinite elements aren't dead.
-    least_left[k] = std::min(static_cast<T>(state.rank_tol * length), std::numeric_limits<T>::max());
+    errors.lengths[k] = std::min(static_cast<T>(length), std::numeric_limits<T>::max());
+    for (int i = 0; i < samples_of_errors; ++i) {
+      constexpr double unit = std::numbers::sqrt3 / (1LL << 31);  // their mean square is 1
+      errors.samples[k][i] = errors.largest * errors.lengths[k] *
+                             static_cast<T>(unit * static_cast<std::int32_t>(random() >> 32));
+    }
     if (own.entries > 1) state.max_col_norm = std::max(state.max_col_norm, length);
   }
   if (state.max_col_norm == 0) state.max_col_norm = 1;
-  return least_left;
+  return errors;
 }
 
 // False when memory is refused.
@@ -69,7 +78,8 @@ bool make_room(sparse_qr_state<I>& state) {
   const front_layout wanted = state.rank_detect ? front_layout::rank_detecting : front_layout::plain;
   if (state.layout != wanted && !lay_out(state, wanted)) return false;
   if (state.factor_ready) return true;
-  if (!renew<T>(state.r_store, state.r_store_size) || !renew<T>(state.house_store, state.house_store_size))
+  if (!renew<T>(state.r_store, state.r_store_size + position_count(state)) ||
+      !renew<T>(state.house_store, state.house_store_size))
     return false;
   T* factor = static_cast<T*>(state.r_store);
   T* reflectors = static_cast<T*>(state.house_store);
@@ -116,15 +126,52 @@ bool factorise_fronts(front_site<T, I>& site, I* children_done) {
   return !stopped.load(std::memory_order_relaxed);
 }
 
-// Leaves the state without factors when a front stops.
+// When a front stops, the state has no factors, and later attempts look for dead columns.
 template <class T, class I>
-status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* least_left) {
+status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix, const column_errors<T>& errors) {
   if (!make_room<T>(state)) return status::no_memory;
-  front_site<T, I> site(state, matrix, least_left, thread_budget());
+  front_site<T, I> site(state, matrix, errors, thread_budget());
   const auto children_done = workspace<I>::zeroed(state.front_count);
   if (!site || !children_done) return status::no_memory;
   std::fill_n(state.row_position, state.rows, no_position);
   state.is_factored = factorise_fronts(site, children_done.data());
+  if (!state.is_factored) state.rank_detect = 1;
+  return status::success;
+}
+
+// Without a drowned column those are left that drowned it, which nearly depend on each other. So whichever has the
+// largest part in its dependence goes in its place: the state loses its factors, and another attempt is due.
+template <class T, class I>
+status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors) {
+  constexpr auto drowned = static_cast<I>(verdict::drowned);
+  const std::span dead(state.dead_flags, position_count(state));
+  if (std::ranges::find(dead, drowned) == dead.end()) return status::success;
+  state.is_factored = false;
+  const workspace<T> part(dead.size()), gathered(state.max_front_cols);
+  if (!part || !gathered) return status::no_memory;
+
+  std::int64_t searched = 0;
+  for (const sparse_qr_front<I>& front : fronts_of(state)) {
+    const std::int64_t pivot = std::find(front.dead, front.dead + front.npiv, drowned) - front.dead;
+    if (pivot == front.npiv) continue;
+    const sparse_qr_front<I>* leaf = &front;
+    while (leaf->nchildren > 0) leaf = &state.front_records[leaf->children[0]];
+    const std::int64_t first = leaf->cols[0];
+    // Where two depend on the same columns the second waits, as both might choose one.
+    if (first < searched) continue;
+    searched = front.cols[0] + front.npiv;
+
+    // The multiples of the others that make it up.
+    std::fill(&part[first], &part[searched], T{});
+    std::int64_t largest = front.cols[pivot];
+    part[largest] = static_cast<T>(state.max_col_norm);
+    solve_with_r<T, I>({leaf, &front + 1}, part.data(), gathered.data());
+    const auto weight = [&](std::int64_t k) { return std::abs(part[k]) * errors.lengths[k]; };
+    for (std::int64_t k = first; k < searched; ++k) {
+      if (weight(k) > weight(largest)) largest = k;
+    }
+    errors.lengths[largest] = std::numeric_limits<T>::infinity();
+  }
   return status::success;
 }
 
@@ -133,14 +180,13 @@ status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* le
 template <class T, class I>
 status factorise(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
   state.values = values;
-  const workspace<T> least_left = measure_columns(state, matrix, values);
-  if (!least_left) return status::failed;
-  status outcome = attempt(state, matrix, least_left.data());
-  if (outcome == status::success && !state.is_factored) {
-    state.rank_detect = 1;
-    outcome = attempt(state, matrix, least_left.data());
-  }
-  if (outcome != status::success) return outcome;
+  column_errors<T> errors = measure_columns(state, matrix, values);
+  if (!errors) return status::failed;
+  do {
+    status outcome = attempt(state, matrix, errors);
+    if (outcome == status::success && state.is_factored) outcome = spare_drowned_columns(state, errors);
+    if (outcome != status::success) return outcome;
+  } while (!state.is_factored);
 
   I next_number = static_cast<I>(position_count(state));
   for (I& position : std::span(state.row_position, state.rows)) {
@@ -148,6 +194,8 @@ status factorise(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* 
   }
   state.rank_total = 0;
   for (const sparse_qr_front<I>& front : fronts_of(state)) state.rank_total += front.rank;
+  for (std::int64_t k = 0; k < position_count(state); ++k)
+    column_lengths<T>(state)[k] = state.dead_flags[k] ? 0 : errors.lengths[k];
   return status::success;
 }
 

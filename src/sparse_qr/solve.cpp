@@ -1,6 +1,8 @@
 // The product with Q' and the solve with R, for one vector, on the calling thread. Between the two halves the
 // vector stands in `solve_work`, by positions. After a failure x is as it was.
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <ranges>
 
 #include "common/core/blas.h"
@@ -30,10 +32,31 @@ void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathere
   }
 }
 
-// y := inv(R) y. The kernels see a front's rows of R as columns.
+// How far |A x - b| may be above its least, as a part of |b|.
+template <class T>
+inline constexpr T largest_excess = std::is_same_v<T, float> ? 1e-3 : 1e-6;
+
+// Whether rounding errors take |A x - b| further, for the x in y by positions. They are about as large as those of the
+// columns' parts in A x, and at right angles to the rest of b: Q' b has the length `fitted` in the rows of R.
 template <class T, class I>
-void solve_with_r(const sparse_qr_state<I>& state, T* y, T* gathered) {
-  for (const sparse_qr_front<I>& front : fronts_of(state) | std::views::reverse) {
+bool misses_least(const sparse_qr_state<I>& state, const T* y, const T* b, T fitted) {
+  const T length = core::nrm2(state.rows, b, 1);
+  if (length == 0) return false;
+  T* const parts = static_cast<T*>(state.solve_carry);
+  for (std::int64_t k = 0; k < position_count(state); ++k) parts[k] = y[k] * column_lengths<T>(state)[k];
+  const T error =
+      2 * std::numeric_limits<T>::epsilon() * core::nrm2(position_count(state), parts, 1) / length;
+  fitted /= length;
+  const T rest = std::sqrt(std::max(1 - fitted * fitted, T{}));
+  return std::hypot(rest, error) - rest > largest_excess<T>;
+}
+
+}  // namespace
+
+// The kernels see a front's rows of R as columns.
+template <class T, class I>
+void solve_with_r(std::span<const sparse_qr_front<I>> fronts, T* y, T* gathered) {
+  for (const sparse_qr_front<I>& front : fronts | std::views::reverse) {
     const T* const r = row_of_r<T>(front, 0);
     const std::int64_t ldr = front.ncols + 1, known = front.ncols - front.npiv;
     T* const pivots = y + front.cols[0];
@@ -42,8 +65,6 @@ void solve_with_r(const sparse_qr_state<I>& state, T* y, T* gathered) {
     core::trsv(triangle::lower, transpose::yes, diagonal::stored, front.npiv, r, ldr, pivots, 1);
   }
 }
-
-}  // namespace
 
 template <class T, class I>
 status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b) {
@@ -69,13 +90,17 @@ status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b) {
     for (std::int64_t row = 0; row < state.rows; ++row)
       x[row] = state.row_position[row] < positions ? y[state.row_position[row]] : 0;
   } else {
-    solve_with_r(state, y, gathered.data());
+    const T fitted = core::nrm2(positions, y, 1);
+    solve_with_r<T, I>(fronts_of(state), y, gathered.data());
+    if (kind == solve_kind::solve && misses_least(state, y, b, fitted)) return status::failed;
     for (std::int64_t k = 0; k < positions; ++k) x[state.col_perm[k]] = y[k];
   }
   return status::success;
 }
 
-#define OZR_INSTANTIATE(p, T, w, I) template status solve(sparse_qr_state<I>&, solve_kind, T*, const T*);
+#define OZR_INSTANTIATE(p, T, w, I)                                        \
+  template void solve_with_r(std::span<const sparse_qr_front<I>>, T*, T*); \
+  template status solve(sparse_qr_state<I>&, solve_kind, T*, const T*);
 OZR_FOR_REAL_SPARSE(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse_qr

@@ -33,6 +33,10 @@ enum class solve_kind { qmult, rsolve, solve };
 template <class T, class I>
 status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b);
 
+// y := inv(R) y by positions, with the rows of R of these fronts alone. `gathered` has room for a front's columns.
+template <class T, class I>
+void solve_with_r(std::span<const sparse_qr_front<I>> fronts, T* y, T* gathered);
+
 // Gives a field of the state a new array in place of the one it has; a field without a type is told the
 // `Element`. False, and the field is null, when memory is refused.
 template <class Element = void, class Field>
@@ -42,6 +46,12 @@ bool renew(Field*& field, std::int64_t count) {
   field = workspace<std::conditional_t<std::is_void_v<Field>, Element, Field>>(count, alignment)
               .release_to_owner();
   return field != nullptr;
+}
+
+// Of the column at each position; 0 where it is dead. They stand behind the fronts' factors.
+template <class T, class I>
+T* column_lengths(const sparse_qr_state<I>& state) {
+  return static_cast<T*>(state.r_store) + state.r_store_size;
 }
 
 template <class I>

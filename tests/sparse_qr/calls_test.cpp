@@ -182,9 +182,9 @@ TEST(memory, each_refusal_is_reported_and_leaves_a_handle_that_works) {
     solve();
     insist([&] { return given.reorder(); }, [&](int) { solve(); });
   });
-  // Only the lengths of the columns, which come first, count as a failure of another kind.
+  // Only what measures the columns, which comes first, counts as a failure of another kind.
   EXPECT_EQ(factorize_failures.front(), 5);
-  EXPECT_EQ(std::ranges::count(factorize_failures, 5), 4);
+  EXPECT_EQ(std::ranges::count(factorize_failures, 5), 6);
 }
 
 }  // namespace
