@@ -23,13 +23,11 @@ namespace {
 using tembrix::no_node;
 
 // Whether a chain of positions whose rows of R have so many entries is better off as one front than as two.
-// Each front copies and reduces all its columns anew, which is worth some stored zeros. Small ones stay
-// apart: there it gains little, and rounding would hide that a column has no row left.
+// Each front copies and reduces all its columns anew, which is worth some stored zeros.
 bool suits_one_front(std::int64_t pivots, std::int64_t other_columns, std::int64_t entries) {
-  constexpr std::int64_t least_columns = 32, free_zeros = 200, elements_per_zero = 20;
+  constexpr std::int64_t free_zeros = 200, elements_per_zero = 20;
   const std::int64_t stored = pivots * (pivots + 1) / 2 + pivots * other_columns;
-  return pivots + other_columns >= least_columns &&
-         stored - entries <= free_zeros + stored / elements_per_zero;
+  return stored - entries <= free_zeros + stored / elements_per_zero;
 }
 
 // The order is chosen without the rows that are longer. Each makes neighbours of all its columns: a few of them
