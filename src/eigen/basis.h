@@ -86,7 +86,7 @@ class basis {
 
   // The same into the first k columns of V, behind which column m moves. False when memory is refused.
   [[nodiscard]] bool rotate(std::int64_t m, std::int64_t k, const T* q) {
-    const row_blocks strips(n_, strip_rows);
+    const row_blocks<T> strips(n_, strip_rows);
     const std::int64_t parts = std::min(strips.threads_for(m), strips.count());
     const workspace<T> scratch(parts * strip_rows * k);
     if (!scratch) return false;
@@ -141,7 +141,7 @@ class basis {
   }
 
   std::int64_t n_, ld_, sums_ld_;
-  row_blocks blocks_;
+  row_blocks<T> blocks_;
   workspace<T> vectors_;
   workspace<T> sums_;  // of each block
 };

@@ -5,17 +5,12 @@
 #include <cstdint>
 
 #include "ozr/eigen.h"
+#include "src/eigen/krylov_schur.h"
 #include "src/eigen/operators.h"
 
 namespace ozr::eigen {
 
 enum class method { krylov_schur, interval };
-
-inline constexpr std::int64_t default_restarts = 10000;
-
-constexpr products_with products_of(method chosen) {
-  return chosen == method::interval ? products_with::blocks_too : products_with::vectors;
-}
 
 // Krylov-Schur's work grows with the square of the number of values, the interval method's with the matrix.
 constexpr method choose_method(std::int64_t code, std::int64_t wanted, std::int64_t rows) {

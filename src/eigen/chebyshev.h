@@ -85,7 +85,7 @@ class chebyshev_terms {
   linear_operator<T>& op_;
   std::int64_t columns_;
   chebyshev_axis axis_;
-  row_blocks pieces_;
+  row_blocks<T> pieces_;
   workspace<T> latest_, earlier_, product_;
 };
 

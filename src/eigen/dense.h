@@ -5,9 +5,13 @@
 #include <cstdint>
 #include <limits>
 
+#include "common/core/blas.h"
 #include "common/core/eigen.h"
+#include "common/core/tuning.h"
 #include "common/sparse/records.h"
+#include "common/work_time.h"
 #include "common/workspace.h"
+#include "platform/os/resources.h"
 
 namespace ozr::eigen {
 
@@ -26,11 +30,38 @@ status dense_eigenpairs(std::int64_t n, T* a, T* values, T* b = nullptr) {
   return info == 0 ? status::success : status::failed;
 }
 
+// About what that takes.
+template <class T>
+constexpr work_time dense_time(std::int64_t n) {
+  const auto order = static_cast<double>(n);
+  return work_time(0.05 * order * order) + 4 * order * product_time<T>(n * n);
+}
+
+inline constexpr work_time never{std::numeric_limits<double>::infinity()};
+
+// The same, or never where that is minutes, or leaves no memory.
+template <class T>
+work_time dense_solution_time(std::int64_t n) {
+  constexpr std::int64_t largest_order = 10'000, matrices = 5;
+  const bool is_allowed = n <= core::tuned("dense eigenproblem order", largest_order) &&
+                          matrices * n * n * static_cast<std::int64_t>(sizeof(T)) <= os::free_memory();
+  return is_allowed ? dense_time<T>(n) : never;
+}
+
+// The length of A x - value B x over that of B x, for columns without gaps. Overwrites A X.
+template <class T>
+void measure_residuals(std::int64_t n, std::int64_t count, const T* values, T* ax, const T* bx,
+                       T* residuals) {
+  for (std::int64_t j = 0; j < count; ++j) {
+    core::axpy(n, -values[j], bx + j * n, 1, ax + j * n, 1);
+    residuals[j] = core::nrm2(n, ax + j * n, 1) / core::nrm2(n, bx + j * n, 1);
+  }
+}
+
 // A residual as callers get it: relative to its eigenvalue, unless that is as good as 0.
 template <class T>
 T reported_residual(T residual, T value, bool absolute) {
-  return absolute || std::abs(value) <= std::numeric_limits<float>::min() ? residual
-                                                                          : residual / std::abs(value);
+  return absolute || std::abs(value) <= std::numeric_limits<T>::min() ? residual : residual / std::abs(value);
 }
 
 }  // namespace ozr::eigen

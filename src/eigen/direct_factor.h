@@ -26,7 +26,7 @@ class direct_factor {
     return static_cast<const tembrix::door::handle_owner*>(handle_[0])->figures();
   }
 
-  // The solver keeps its own copy of the matrix. False when there is no factor that can be trusted.
+  // The solver keeps its own copy of the matrix. False when there is no factor that can be trusted, or no memory.
   [[nodiscard]] bool factorise(const triangle_view<T>& matrix) {
     n_ = matrix.lines;
     // Without matching and 2 x 2 pivots, indefinite matrices get pivots of the wrong sign.
@@ -39,6 +39,8 @@ class direct_factor {
     }
     return true;
   }
+
+  bool lacked_memory() const { return lacked_memory_; }
 
   // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate.
   [[nodiscard]] bool solve(const T* b, T* x, std::int64_t columns) {
@@ -57,13 +59,15 @@ class direct_factor {
     std::int64_t error = 0;
     ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &n_, matrix.values, matrix.row_start,
                     matrix.col_index, nullptr, &columns, control_, &silent, const_cast<T*>(b), x, &error);
+    lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
     return error == OZR_TEMBRIX_SUCCESS;
   }
 
   // Where pivots were replaced, their signs count only if the factor is close to the matrix.
   bool solves_accurately() {
     const workspace<T> b(n_), x(n_);
-    if (!b || !x) return false;
+    lacked_memory_ |= !b || !x;
+    if (lacked_memory_) return false;
     std::int64_t seed[] = {0, 0, 0, 1};
     core::larnv(core::distribution::uniform, seed, n_, b.data());
     return solve(b.data(), x.data(), 1);
@@ -72,6 +76,7 @@ class direct_factor {
   void* handle_[64] = {};
   std::int64_t control_[64] = {};
   std::int64_t n_ = 0;
+  bool lacked_memory_ = false;
 };
 
 }  // namespace ozr::eigen

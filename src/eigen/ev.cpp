@@ -1,14 +1,13 @@
-// Eigenvalues of a symmetric matrix, and of a pencil whose B is factorised once. The interval method works
-// on upper triangles.
+// Eigenvalues of a symmetric matrix, and of a pencil whose B is factorised once. Krylov-Schur reads all of a general
+// matrix, the direct ways its upper triangle.
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
-#include "platform/os/resources.h"
 #include "src/eigen/call.h"
-#include "src/eigen/interval.h"
-#include "src/eigen/krylov_schur.h"
+#include "src/eigen/direct.h"
+#include "src/eigen/krylov.h"
 #include "src/eigen/pencil_operator.h"
-#include "src/sparse/convert.h"
 
 namespace ozr::eigen {
 namespace {
@@ -20,160 +19,103 @@ described_matrix<T, I> by_triangle(described_matrix<T, I> matrix) {
   return matrix;
 }
 
-// Reads the caller's arrays as they are: a conversion could answer from copies of older values.
+// The triangles of a general matrix must agree up to rounding errors, as its products with a random vector do from
+// both sides. Who reads just the upper one needs no other.
+template <class T, class I>
+status check_symmetry(const described_matrix<T, I>& matrix, bool needs_both) {
+  if (matrix.codes.type != OZR_SPARSE_GENERAL) return status::success;
+  const std::int64_t n = matrix.shape().rows;
+  workspace<T> x(n), difference = workspace<T>::zeroed(n), size = workspace<T>::zeroed(n);
+  if (!x || !difference || !size) return status::no_memory;
+  random_source({core::distribution::uniform, {1, 2, 3, 5}}).fill(x.data(), n);
+  bool has_both = needs_both;
+  for_each_element(
+      matrix,
+      [&](std::int64_t row, std::int64_t column, T value) {
+        difference[row] += value * x[column];
+        difference[column] -= value * x[row];
+        size[row] += std::abs(value);
+        has_both |= column < row;
+      },
+      [](std::int64_t) {});
+  const T norm = *std::max_element(size.begin(), size.end());
+  const bool is_symmetric = std::all_of(difference.begin(), difference.end(), [=](T part) {
+    return std::abs(part) <= 100 * std::numeric_limits<T>::epsilon() * norm;
+  });
+  return is_symmetric || !has_both ? status::success : status::failed;
+}
+
+template <class T, class I>
+bool tells_triangle(const described_matrix<T, I>& matrix) {
+  const ozr_sparse_descriptor codes = by_triangle(matrix).codes;
+  return codes.type == OZR_SPARSE_SYMMETRIC &&
+         (codes.fill == OZR_SPARSE_LOWER || codes.fill == OZR_SPARSE_UPPER) &&
+         !sparse::operand<T, I>(matrix.handle->format, *matrix.handle->storage).is_pattern();
+}
+
 template <class T, class I>
 status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>& result) {
-  using sparse::fill_mode;
+  if (!tells_triangle(matrix)) return status::unsupported;
   const sparse::descriptor how = by_triangle(matrix).how();
-  const sparse::operand<T, I> a(matrix.handle->format, *matrix.handle->storage);
-  if (how.type != sparse::matrix_type::symmetric ||
-      (how.fill != fill_mode::lower && how.fill != fill_mode::upper) || a.is_pattern()) {
-    return status::unsupported;
-  }
   const bool is_unit = how.diagonal == sparse::diagonal_kind::unit;
   const bool gathered = result.gather(matrix.shape().rows, [&](const auto& add) {
-    std::int64_t row = 0;
-    sparse::cut_blocks<I>(
-        a, a.block_size,
-        [&](std::int64_t position, std::int64_t r, std::int64_t c, std::int64_t column) {
-          const bool counts = column == row ? !is_unit : (column < row) == (how.fill == fill_mode::lower);
-          if (counts)
-            add(std::min(row, column), std::max(row, column),
-                a.values[position * a.entry_size + a.steps().at(r, c)]);
+    for_each_element(
+        matrix,
+        [&](std::int64_t row, std::int64_t column, T value) {
+          const bool counts =
+              column == row ? !is_unit : (column < row) == (how.fill == sparse::fill_mode::lower);
+          if (counts) add(std::min(row, column), std::max(row, column), value);
         },
-        [&] {
+        [&](std::int64_t row) {
           if (is_unit) add(row, row, 1);
-          ++row;
         });
   });
   return gathered ? status::success : status::no_memory;
 }
 
-template <class T>
-outcome by_interval(linear_operator<T>& op, const pencil<T>& matrices, const request<T>& asked,
-                    const interval_parameters& parameters = default_interval_parameters()) {
-  // Inertia tells nothing about a pencil whose B is indefinite.
-  if (op.symmetric_in() == symmetry::none) return status::failed;
-  const std::optional<interval> spectrum = bound_spectrum(op);
-  if (!spectrum) return status::failed;
-  return search_interval(asked, op.order, {*spectrum, spectrum->widened(1.1)}, asked.wanted, parameters,
-                         [&](interval_search<T>& search) {
-                           search.end = asked.end;
-                           search_by_slices(matrices, search);
-                         });
+// The problem of ev, or that of gv with a B and its factor.
+template <class T, class I>
+status solve(const call<T, I>& arguments, upper_triangle<T>* b = nullptr,
+             direct_factor<T>* factor = nullptr) {
+  return arguments.run(arguments.a.shape().rows, [&](request<T> asked) -> outcome {
+    const method chosen = arguments.chosen_method();
+    const bool is_interval = chosen == method::interval;
+    const described_matrix<T, I> matrix = is_interval ? by_triangle(arguments.a) : arguments.a;
+    if (is_interval && !tells_triangle(matrix)) return status::unsupported;
+    if (const status done = check_symmetry(arguments.a, !is_interval); done != status::success) return done;
+    matrix_operator<T, I> a(matrix);
+    if (const status done = a.prepare(); done != status::success) return done;
+    std::optional<pencil_operator<T>> weighted;
+    if (b) {
+      if (const status done = weighted.emplace(a, *b, *factor).prepare(); done != status::success)
+        return done;
+    }
+    linear_operator<T>& op = b ? static_cast<linear_operator<T>&>(*weighted) : a;
+    direct_way<T> direct(
+        op, [&](upper_triangle<T>& triangle) { return extract_triangle(matrix, triangle); }, b);
+    if (!is_interval) return krylov_schur<T>(op, asked, &direct);
+    asked.with.absolute = false;
+    return direct.take(asked);
+  });
 }
-
-// Makes A ready for a method: its products, and for the interval method its triangle.
-template <class T, class I>
-class prepared_matrix {
- public:
-  prepared_matrix(const described_matrix<T, I>& a, method chosen)
-      : op(chosen == method::interval ? by_triangle(a) : a) {
-    if (chosen == method::interval) done = extract_triangle(a, triangle);
-    if (done == status::success) done = op.prepare(products_of(chosen));
-  }
-
-  matrix_operator<T, I> op;
-  upper_triangle<T> triangle;
-  status done = status::success;
-};
-
-// The interval method, for Krylov-Schur runs on values that lie too close together beside the width of the spectrum.
-template <class T, class I>
-class by_factors final : public way_out<T> {
- public:
-  // B is null where there is none.
-  by_factors(const described_matrix<T, I>& a, const upper_triangle<T>* b, linear_operator<T>& op,
-             const request<T>& asked)
-      : a_(a), b_(b), op_(op), asked_(asked) {}
-
-  bool is_cheaper_than(work_time spent) override {
-    return spent >= factorisations * analysis_time(op_.order) && spent >= price();
-  }
-
-  outcome take(const request<T>& asked) override {
-    if (price() == unavailable) return status::failed;
-    interval_parameters parameters = default_interval_parameters();
-    parameters[interval_parameters::absolute_residuals] = asked.with.absolute;
-    return by_interval<T>(op_, matrices(), asked, parameters);
-  }
-
- private:
-  static constexpr work_time unavailable{std::numeric_limits<double>::infinity()};
-  static constexpr double factorisations = 50;  // that the interval method makes for a few values
-  static constexpr work_time analysis_time(std::int64_t rows) {
-    return work_time(3 * static_cast<double>(rows));
-  }
-
-  pencil<T> matrices() const { return {triangle_.view(), b_ ? std::optional(b_->view()) : std::nullopt}; }
-
-  work_time price() {
-    if (!price_) price_ = find_price();
-    return *price_;
-  }
-
-  work_time find_price() {
-    const bool is_allowed = asked_.with.iteration_limit >= default_restarts;
-    upper_triangle<T> shifted;
-    direct_factor<T> factor;
-    if (!is_allowed || op_.symmetric_in() == symmetry::none ||
-        extract_triangle(a_, triangle_) != status::success || !matrices().shifted(T{1}, shifted))
-      return unavailable;
-    const auto figures = factor.figures(shifted.view());
-    if (!figures) return unavailable;
-    const std::int64_t elements = 2 * figures->factor_entries + 4 * asked_.wanted * op_.order;
-    if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return unavailable;
-    const auto multiplications = static_cast<std::int64_t>(figures->operations / 2);
-    return factorisations * (analysis_time(op_.order) + product_time<T>(multiplications)) +
-           3 * asked_.wanted * transfer_time<T>(8 * figures->factor_entries);
-  }
-
-  described_matrix<T, I> a_;
-  const upper_triangle<T>* b_;
-  linear_operator<T>& op_;
-  const request<T>& asked_;
-  upper_triangle<T> triangle_;
-  std::optional<work_time> price_;
-};
 
 template <class T, class I>
 status ev(const call<T, I>& arguments) {
-  if (const status checked = arguments.check(arguments.a, shapes::square); checked != status::success)
-    return checked;
-  return arguments.run(arguments.a.shape().rows, [&](const request<T>& asked) -> outcome {
-    const method chosen = arguments.chosen_method();
-    prepared_matrix<T, I> a(arguments.a, chosen);
-    if (a.done != status::success) return a.done;
-    if (chosen == method::krylov_schur) {
-      by_factors<T, I> other(arguments.a, nullptr, a.op, asked);
-      return krylov_schur<T>(a.op, asked, &other);
-    }
-    return by_interval<T>(a.op, {a.triangle.view(), {}}, asked);
-  });
+  const status checked = arguments.check(arguments.a, shapes::square);
+  return checked == status::success ? solve(arguments) : checked;
 }
 
 template <class T, class I>
-status gv(call<T, I> arguments, const described_matrix<T, I>& b_matrix) {
+status gv(const call<T, I>& arguments, const described_matrix<T, I>& b_matrix) {
   if (const status checked = arguments.check(b_matrix, shapes::square); checked != status::success)
     return checked;
-  const std::int64_t n = b_matrix.shape().rows;
   upper_triangle<T> b;
   direct_factor<T> factor;
   if (const status done = extract_triangle(b_matrix, b); done != status::success) return done;
-  if (n > 0 && !factor.factorise(b.view())) return status::unsupported;
-  arguments.a.layout = sparse::dense_layout::column_major;
-  return arguments.run(n, [&](const request<T>& asked) -> outcome {
-    const method chosen = arguments.chosen_method();
-    prepared_matrix<T, I> a(arguments.a, chosen);
-    if (a.done != status::success) return a.done;
-    pencil_operator<T> op(a.op, b, factor);
-    if (const status done = op.prepare(); done != status::success) return done;
-    if (chosen == method::krylov_schur) {
-      by_factors<T, I> other(arguments.a, &b, op, asked);
-      return krylov_schur<T>(op, asked, &other);
-    }
-    return by_interval<T>(op, {a.triangle.view(), b.view()}, asked);
-  });
+  if (const status done = check_symmetry(b_matrix, false); done != status::success) return done;
+  if (b_matrix.shape().rows > 0 && !factor.factorise(b.view()))
+    return factor.lacked_memory() ? status::no_memory : status::unsupported;
+  return solve(arguments, &b, &factor);
 }
 
 }  // namespace

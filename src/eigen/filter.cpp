@@ -6,6 +6,31 @@
 #include "src/eigen/subspace.h"
 
 namespace ozr::eigen {
+
+// What the filter solver wants of its caller, on row-major blocks of vectors.
+enum class filter_request : std::int64_t {
+  evaluate_filter = -101,  // the filter's values at the approximate eigenvalues
+  apply_filter = -100,     // X := filter(A) work
+  restarted = -2,
+  start = -1,
+  done = 0,  // work holds the vectors
+  factorise = 10,
+  solve = 11,
+  multiply = 30,  // work := A X
+  copy = 40       // work := X
+};
+
+// What the filter solver works with besides, and keeps between requests. It needs one projected matrix.
+template <class T>
+struct filter_state {
+  filter_request request = filter_request::start;
+  std::complex<T> shift;
+  T* work;                        // order x subspace
+  std::complex<T>* complex_work;  // the same
+  T* projected[2];                // subspace x subspace
+  T* filter_values;               // subspace
+};
+
 namespace {
 
 template <class T>
@@ -60,16 +85,6 @@ interval_answer go_on(int64_t n, filter_state<T>& state, interval_search<T>& sea
 }
 
 }  // namespace
-
-template <class T>
-void search_by_filter(int64_t n, filter_state<T>& state, interval_search<T>& search) {
-  search.answer = go_on(n, state, search);
-  search.parameters[interval_parameters::first_column] = 1;
-  search.parameters[interval_parameters::columns] = search.subspace;
-}
-template void search_by_filter(int64_t, filter_state<float>&, interval_search<float>&);
-template void search_by_filter(int64_t, filter_state<double>&, interval_search<double>&);
-
 }  // namespace ozr::eigen
 
 #define OZR_EXPORT(p, T)                                                                      \
@@ -81,9 +96,10 @@ template void search_by_filter(int64_t, filter_state<double>&, interval_search<d
     filter_state<T> state = {                                                                 \
         *request, *shift, work, complex_work, {projected_a, projected_b}, filter_values};     \
     with_search('U', OZR_SEARCH_ARGUMENTS, [&](interval_search<T>& search) {                  \
-      search_by_filter(*n, state, search);                                                    \
-      *parameters = search.parameters;                                                        \
-      return search.answer;                                                                   \
+      const interval_answer answer = go_on(*n, state, search);                                \
+      (*parameters)[interval_parameters::first_column] = 1;                                   \
+      (*parameters)[interval_parameters::columns] = search.subspace;                          \
+      return answer;                                                                          \
     });                                                                                       \
     *request = state.request;                                                                 \
     *shift = state.shift;                                                                     \

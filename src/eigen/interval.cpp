@@ -99,21 +99,23 @@ std::optional<double> find_point(const moments<T>& mu, std::int64_t target) {
 
 }  // namespace
 
-// The extreme Ritz values lie inside of the spectrum. Each is moved outwards by its residual, or the very
-// values that are wanted could lie beyond it.
+// The extreme Ritz values lie inside of the spectrum. Each is moved outwards by its residual and by rounding errors,
+// or the very values that are wanted could lie beyond it.
 template <class T>
 std::optional<interval> bound_spectrum(linear_operator<T>& op) {
   const std::int64_t steps = std::min(op.order, bounding_steps);
   krylov_decomposition<T> krylov(op, steps, normal_vectors);
   symmetric_projection<T> projection(steps, spectrum_end::smallest);
   if (!krylov || !projection || krylov.start() != status::success) return {};
-  while (krylov.size() < steps && !krylov.met_invariant_subspace()) {
+  while (krylov.size() < steps) {
     if (krylov.step() != status::success) return {};
   }
-  const std::int64_t last = krylov.size() - 1;
-  if (projection.solve(krylov) != status::success || projection.value(0) == projection.value(last)) return {};
-  return interval{projection.value(0) - krylov.residual_of(projection.vector(0)),
-                  projection.value(last) + krylov.residual_of(projection.vector(last))};
+  if (projection.solve(krylov) != status::success) return {};
+  const std::int64_t last = steps - 1;
+  const double rounding =
+      krylov.largest_coefficient() > 0 ? krylov.noise() : std::sqrt(std::numeric_limits<T>::min());
+  return interval{projection.value(0) - krylov.residual_of(projection.vector(0)) - rounding,
+                  projection.value(last) + krylov.residual_of(projection.vector(last)) + rounding};
 }
 
 template <class T>

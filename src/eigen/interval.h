@@ -25,8 +25,8 @@ struct estimated_interval {
   interval wanted;
 };
 
-// Holds all eigenvalues but those of which a random vector has next to nothing. Nothing comes back when a step fails,
-// or when the spectrum is a single point. The operator is symmetric in its inner product.
+// Holds all eigenvalues but those of which a random vector has next to nothing. Nothing comes back when a step fails.
+// The operator is symmetric in its inner product.
 template <class T>
 std::optional<interval> bound_spectrum(linear_operator<T>& op);
 
@@ -34,6 +34,18 @@ std::optional<interval> bound_spectrum(linear_operator<T>& op);
 template <class T>
 std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
                                            const estimation_policy& policy);
+
+// Hands the wanted end of the pairs that were found to the caller.
+template <class T>
+outcome deliver(const request<T>& asked, std::int64_t order, std::int64_t found, const T* values,
+                const T* vectors, const T* residuals, double norm) {
+  const std::int64_t count = std::min(found, asked.wanted);
+  const std::int64_t first = asked.end == spectrum_end::largest ? found - count : 0;
+  std::copy_n(values + first, count, asked.values);
+  std::copy_n(residuals + first, count, asked.residuals);
+  if (asked.vectors) std::copy_n(vectors + first * order, count * order, asked.vectors);
+  return {status::success, count, norm};
+}
 
 // Calls solve(search) with a subspace that doubles as long as the core finds it too small, and delivers the
 // wanted end of what was found. Writes the request's arrays only when it succeeds.
@@ -57,13 +69,8 @@ outcome search_interval(const request<T>& asked, std::int64_t order, const estim
     solve(search);
     if (search.answer == interval_answer::subspace_too_small && subspace < order) continue;
     if (search.answer != interval_answer::success) return status::failed;
-
-    const std::int64_t count = std::min(search.found, asked.wanted);
-    const std::int64_t first = asked.end == spectrum_end::largest ? search.found - count : 0;
-    std::copy_n(&values[first], count, asked.values);
-    std::copy_n(&residuals[first], count, asked.residuals);
-    if (asked.vectors) std::copy_n(&vectors[first * order], count * order, asked.vectors);
-    return {status::success, count, std::max(-estimated.spectrum.low, estimated.spectrum.high)};
+    return deliver(asked, order, search.found, values.data(), vectors.data(), residuals.data(),
+                   std::max(-estimated.spectrum.low, estimated.spectrum.high));
   }
 }
 

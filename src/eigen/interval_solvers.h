@@ -1,8 +1,6 @@
-// The solvers for all eigenpairs in an interval: by slices of the spectrum, and by a polynomial filter that the
-// caller applies on request.
+// What the solvers for all eigenpairs in an interval share with their callers.
 #pragma once
 
-#include <complex>
 #include <cstdint>
 #include <optional>
 
@@ -43,19 +41,6 @@ enum class interval_answer : std::int64_t {
   invalid = 200  // an order, subspace or interval that is empty, or a lower triangle
 };
 
-// What the filter solver wants of its caller, on row-major blocks of vectors.
-enum class filter_request : std::int64_t {
-  evaluate_filter = -101,  // the filter's values at the approximate eigenvalues
-  apply_filter = -100,     // X := filter(A) work
-  restarted = -2,
-  start = -1,
-  done = 0,  // work holds the vectors
-  factorise = 10,
-  solve = 11,
-  multiply = 30,  // work := A X
-  copy = 40       // work := X
-};
-
 // The arguments that all three solvers share. The arrays have room for `subspace` eigenpairs.
 template <class T>
 struct interval_search {
@@ -74,26 +59,11 @@ struct interval_search {
   std::optional<spectrum_end> end = {};
 };
 
-// What the filter solver works with besides, and keeps between requests. It needs one projected matrix.
-template <class T>
-struct filter_state {
-  filter_request request = filter_request::start;
-  std::complex<T> shift;
-  T* work;                        // order x subspace
-  std::complex<T>* complex_work;  // the same
-  T* projected[2];                // subspace x subspace
-  T* filter_values;               // subspace
-};
-
 // As callers without wishes have them.
 interval_parameters default_interval_parameters();
 
 template <class T>
 void search_by_slices(const pencil<T>& matrices, interval_search<T>& search);
-
-// Goes on up to the next request.
-template <class T>
-void search_by_filter(std::int64_t n, filter_state<T>& state, interval_search<T>& search);
 
 }  // namespace ozr::eigen
 

@@ -55,8 +55,6 @@ class krylov_decomposition {
   T largest_coefficient() const { return largest_; }
   // What rounding errors may come to in values and residuals.
   T noise() const { return 100 * epsilon * largest_; }
-  // Whether a step has found nothing new but rounding errors, which the recurrence may have amplified.
-  bool met_invariant_subspace() const { return met_invariant_subspace_; }
 
   status start() { return draw_next_vector(); }
 
@@ -81,7 +79,6 @@ class krylov_decomposition {
       return done;
     }
     for (std::int64_t i = 0; i <= size_; ++i) largest_ = std::max(largest_, std::abs(h_at(i, j)));
-    met_invariant_subspace_ |= length <= std::sqrt(epsilon) * largest_;
     // A breakdown. Dropping any more than a rounding error would pass wrong values off as converged.
     if (length > epsilon * largest_ && size_ < op_.order) return status::success;
     length = 0;
@@ -197,7 +194,6 @@ class krylov_decomposition {
   std::int64_t size_ = 0;
   std::int64_t kept_ = 0;  // by the last cut
   T largest_ = 0;
-  bool met_invariant_subspace_ = false;
 };
 
 }  // namespace ozr::eigen

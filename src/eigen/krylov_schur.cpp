@@ -21,6 +21,13 @@ constexpr std::int64_t basis_size(std::int64_t asked, std::int64_t wanted, std::
   return std::min(asked >= wanted + 2 ? asked : usual, order);
 }
 
+// A run that a better way can't beat by then is left alone at first.
+constexpr std::int64_t usual_passes = 8;
+
+// What direct ways may leave of a residual, in units of the operator's norm.
+template <class T>
+constexpr T most_rounding = 1e4 * std::numeric_limits<T>::epsilon();
+
 // A renewal takes about half as long as a pass.
 constexpr std::int64_t passes_between_renewals = 32;
 
@@ -35,7 +42,7 @@ class solver {
   solver(linear_operator<T>& op, const request<T>& asked, way_out<T>* other)
       : op_(op),
         asked_(asked),
-        other_(other),
+        other_(asked.with.iteration_limit >= default_restarts && may_end(asked.with) ? other : nullptr),
         wanted_(asked.wanted),
         size_(basis_size(asked.with.basis_size, wanted_, op.order)),
         krylov_(op, size_, start_vectors),
@@ -46,25 +53,25 @@ class solver {
 
   outcome run() {
     if (!krylov_ || !projection_ || !residuals_ || !known_values_ || !ritz_vectors_) return status::no_memory;
-    const settings& with = asked_.with;
-    const bool may_end = with.measure == 1 || with.vectors == 1 || (with.measure == 0 && with.vectors == 0);
+    if (const outcome found = take_other_way(usual_passes * pass_time()); found.done == status::success)
+      return found;
     status done = krylov_.start();
     for (std::int64_t pass = 1; done == status::success; ++pass) {
       if (done = expand(); done != status::success) break;
       const std::int64_t converged = passing(is_stalled(estimated_));
-      const bool all_pass = may_end && converged == wanted_;
+      const bool all_pass = may_end(asked_.with) && converged == wanted_;
       // A basis of the whole space can't be bettered.
-      const bool is_last = size_ == op_.order || pass == with.iteration_limit;
+      const bool is_last = size_ == op_.order || pass == asked_.with.iteration_limit;
       const bool is_news = all_pass && !is_last && has_new_values();
       bool is_success = false, is_over = false;
       if (is_last || (all_pass && !is_news && next_value_is_known())) {
         if (done = finish(all_pass); done != status::success) break;
-        is_success = !may_end || passing(true) == wanted_;
+        is_success = !may_end(asked_.with) || passing(true) == wanted_;
         is_over = is_last || is_success || is_stalled(measured_);
       }
-      if (other_ && may_end && !is_success && (is_over || other_->is_cheaper_than(pass * pass_time()))) {
-        if (const outcome found = take_other_way(); found.done == status::success) return found;
-        other_ = nullptr;
+      if (!is_success) {
+        const outcome found = take_other_way(is_over ? never : pass * pass_time());
+        if (found.done == status::success) return found;
       }
       if (is_over) return deliver(is_success);
       done = projection_.keep(is_news ? wanted_ : kept_size(size_, converged), krylov_);
@@ -75,6 +82,11 @@ class solver {
   }
 
  private:
+  // For other settings the work goes on to the iteration limit.
+  static bool may_end(const settings& with) {
+    return with.measure == 1 || with.vectors == 1 || (with.measure == 0 && with.vectors == 0);
+  }
+
   // Fills the basis, and finds the residuals of its Ritz pairs.
   status expand() {
     while (krylov_.size() < size_) {
@@ -99,19 +111,31 @@ class solver {
     return status::success;
   }
 
-  // About what products and work on the basis take.
-  work_time pass_time() const { return transfer_time<T>(4 * op_.order * size_ * size_); }
+  // About what products, work on the basis and the projected problem take.
+  work_time pass_time() const {
+    return transfer_time<T>(4 * op_.order * size_ * size_) + dense_time<T>(size_);
+  }
 
-  outcome take_other_way() {
+  // Fails unless the other way costs less than what was spent, and finds pairs that pass. It is tried once.
+  outcome take_other_way(work_time spent) {
+    if (!other_ || !other_->costs_less_than(spent, asked_)) return status::failed;
+    const workspace<T> values(wanted_), residuals(wanted_);
+    if (!values || !residuals) return status::no_memory;
     request<T> passed_on = asked_;
+    passed_on.values = values.data();
+    passed_on.residuals = residuals.data();
     passed_on.vectors = ritz_vectors_.size() > 0 ? ritz_vectors_.data() : nullptr;
-    const outcome found = other_->take(passed_on);
-    if (found.done != status::success || !passed_on.vectors) return found;
-    for (std::int64_t i = 0; i < wanted_; ++i) {
+    const outcome found = std::exchange(other_, nullptr)->take(passed_on);
+    if (found.done != status::success || found.found != wanted_) return status::failed;
+    for (std::int64_t i = 0; i < wanted_ && passed_on.vectors; ++i) {
       T residual = 0;
-      if (const status done = measure(i, asked_.values[i], residual); done != status::success) return done;
-      asked_.residuals[i] = reported_residual(residual, asked_.values[i], asked_.with.absolute);
+      if (const status done = measure(i, values[i], residual); done != status::success) return done;
+      const bool is_rounding = residual <= most_rounding<T> * static_cast<T>(found.norm) * op_.weight();
+      residuals[i] = reported_residual(residual, values[i], asked_.with.absolute);
+      if (!is_rounding && !meets_tolerance(residuals[i])) return status::failed;
     }
+    std::copy_n(values.data(), wanted_, asked_.values);
+    std::copy_n(residuals.data(), wanted_, asked_.residuals);
     if (asked_.with.vectors != 0) std::copy_n(ritz_vectors_.data(), wanted_ * op_.order, asked_.vectors);
     return found;
   }
@@ -126,10 +150,10 @@ class solver {
   T reported(T residual, std::int64_t i) const {
     return reported_residual(residual, projection_.value(i), asked_.with.absolute);
   }
-  bool meets_tolerance(T residual, std::int64_t i) const {
-    return std::log10(double{reported(residual, i)}) <
-           1 - static_cast<double>(asked_.with.tolerance_exponent);
+  bool meets_tolerance(T reported) const {
+    return std::log10(double{reported}) < 1 - static_cast<double>(asked_.with.tolerance_exponent);
   }
+  bool meets_tolerance(T residual, std::int64_t i) const { return meets_tolerance(reported(residual, i)); }
 
   std::int64_t passing(bool at_rounding_level_too) const {
     std::int64_t count = 0;
@@ -151,11 +175,13 @@ class solver {
     return is_new;
   }
 
-  // Whether the value behind the wanted ones is known well enough to tell that it isn't one of them.
+  // Whether the value behind the wanted ones is known well enough to tell that it isn't one of them, and that its
+  // vector hides no other copy of them.
   bool next_value_is_known() const {
     const T distance = std::abs(projection_.value(wanted_) - projection_.value(wanted_ - 1));
     const T residual = krylov_.residual_of(projection_.vector(wanted_));
-    return residual <= std::max(distance, krylov_.noise()) || meets_tolerance(residual, wanted_);
+    constexpr T little = 0.01;  // with a tenth, one of 2000 small problems loses a copy
+    return residual <= std::max(little * distance, krylov_.noise()) || meets_tolerance(residual, wanted_);
   }
 
   T* ritz_vector(std::int64_t i) const { return &ritz_vectors_[i * op_.order]; }

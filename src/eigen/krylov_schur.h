@@ -7,11 +7,13 @@
 
 namespace ozr::eigen {
 
+inline constexpr std::int64_t default_restarts = 10000;
+
 // Another way to the same pairs, for a run that gets nowhere.
 template <class T>
 class way_out {
  public:
-  virtual bool is_cheaper_than(work_time spent) = 0;
+  virtual bool costs_less_than(work_time spent, const request<T>& asked) = 0;
   virtual outcome take(const request<T>& asked) = 0;
 
  protected:
@@ -19,7 +21,7 @@ class way_out {
 };
 
 // Finds as many as are wanted; at the iteration limit, the best approximations. Takes the other way, if there is
-// one, once it has spent as much as that costs. Writes the request's arrays only when it succeeds.
+// one and the restarts aren't limited, once it has spent as much as that costs, or at once where it would. Writes the request's arrays only when it succeeds.
 template <class T>
 outcome krylov_schur(linear_operator<T>& op, const request<T>& asked, way_out<T>* other = nullptr);
 

@@ -1,8 +1,11 @@
 // The operators of a matrix behind a handle, and of its normal equations.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <initializer_list>
+#include <limits>
 #include <type_traits>
 
 #include "common/core/sparse_handles.h"
@@ -10,6 +13,7 @@
 #include "common/workspace.h"
 #include "src/eigen/linear_operator.h"
 #include "src/sparse/call.h"
+#include "src/sparse/convert.h"
 #include "src/sparse/optimize.h"
 #include "src/sparse/products.h"
 
@@ -29,10 +33,11 @@ template <class T, class I>
 struct described_matrix {
   handle_of<I>* handle;
   ozr_sparse_descriptor codes;
-  sparse::dense_layout layout = sparse::dense_layout::row_major;  // of the blocks that it multiplies
 
   sparse::descriptor how() const { return sparse::decode(codes); }
   sparse::shape shape(operation op = operation::plain) const { return sparse::shape_of<I>(*handle, op); }
+
+  static constexpr sparse::dense_layout layout = sparse::dense_layout::row_major;
 
   // Transposed and symmetric products run on one thread unless they are prepared.
   status prepare(std::initializer_list<operation> operations, products_with operands) const {
@@ -47,22 +52,36 @@ struct described_matrix {
     return sparse::optimize<I>(handle);
   }
 
-  // y := op(A) x
-  status multiply(operation op, const T* x, T* y, std::int64_t columns) const {
-    if (columns == 1) return sparse::mv<T, I>(handle, sparse::mv_plans, op, how(), 1, x, 0, y);
-    const bool by_rows = layout == sparse::dense_layout::row_major;
+  // y := alpha op(A) x. Blocks are row-major.
+  status multiply(operation op, const T* x, T* y, std::int64_t columns, T alpha = 1) const {
+    if (columns == 1) return sparse::mv<T, I>(handle, sparse::mv_plans, op, how(), alpha, x, 0, y);
     return sparse::multiply<T, I>(
         *handle, sparse::find_plan(handle->plans[sparse::mm_plans], op, how(), layout), op, how(),
-        {.by_rows = by_rows,
+        {.by_rows = true,
          .columns = columns,
-         .alpha = 1,
+         .alpha = alpha,
          .in = x,
-         .ld_in = by_rows ? columns : shape(op).columns,
+         .ld_in = columns,
          .beta = 0,
          .out = y,
-         .ld_out = by_rows ? columns : shape(op).rows});
+         .ld_out = columns});
   }
 };
+
+// Calls visit(row, column, value) for every element with a value, and end_row(row). Reads the caller's arrays as they are:
+// a conversion could answer from copies of older values.
+template <class T, class I, class Visit, class EndRow>
+void for_each_element(const described_matrix<T, I>& matrix, const Visit& visit, const EndRow& end_row) {
+  const sparse::operand<T, I> a(matrix.handle->format, *matrix.handle->storage);
+  if (a.is_pattern()) return;
+  std::int64_t row = 0;
+  sparse::cut_blocks<I>(
+      a, a.block_size,
+      [&](std::int64_t position, std::int64_t r, std::int64_t c, std::int64_t column) {
+        visit(row, column, a.values[position * a.entry_size + a.steps().at(r, c)]);
+      },
+      [&] { end_row(row++); });
+}
 
 // Makes room for at least `count` elements; what the array held is lost. False when memory is refused.
 template <class T>
@@ -77,7 +96,7 @@ class matrix_operator final : public linear_operator<T> {
  public:
   explicit matrix_operator(const described_matrix<T, I>& a) : linear_operator<T>(a.shape().rows), a_(a) {}
 
-  status prepare(products_with operands) { return a_.prepare({operation::plain}, operands); }
+  status prepare() { return a_.prepare({operation::plain}, products_with::vectors); }
 
   status apply(const T* x, T* y, std::int64_t columns) override {
     return a_.multiply(operation::plain, x, y, columns);
@@ -87,6 +106,18 @@ class matrix_operator final : public linear_operator<T> {
   described_matrix<T, I> a_;
 };
 
+// A power of 2 by which a matrix is multiplied so that its squares stay in range; 1 for most.
+template <class T, class I>
+T scale_for_squares(const described_matrix<T, I>& a) {
+  T largest = 0;
+  for_each_element(
+      a, [&](std::int64_t, std::int64_t, T value) { largest = std::max(largest, std::abs(value)); },
+      [](std::int64_t) {});
+  constexpr int range = std::numeric_limits<T>::max_exponent;
+  const bool is_extreme = largest > 0 && std::isfinite(largest) && std::abs(std::ilogb(largest)) > range / 4;
+  return is_extreme ? std::ldexp(T{1}, std::min(-std::ilogb(largest), range - 1)) : T{1};
+}
+
 // A A', whose eigenvectors are the left singular vectors of A, or A' A.
 template <class T, class I>
 class normal_operator final : public linear_operator<T> {
@@ -94,6 +125,7 @@ class normal_operator final : public linear_operator<T> {
   normal_operator(const described_matrix<T, I>& a, side vectors)
       : linear_operator<T>(vectors == side::left ? a.shape().rows : a.shape().columns),
         a_(a),
+        scale_(scale_for_squares(a)),
         first_(vectors == side::left ? operation::transposed : operation::plain) {}
 
   status prepare(products_with operands) {
@@ -102,12 +134,17 @@ class normal_operator final : public linear_operator<T> {
 
   status apply(const T* x, T* y, std::int64_t columns) override {
     if (!reserve(between_, a_.shape(first_).rows * columns)) return status::no_memory;
-    const status done = a_.multiply(first_, x, between_.data(), columns);
-    return done == status::success ? a_.multiply(on_transpose(first_), between_.data(), y, columns) : done;
+    const status done = a_.multiply(first_, x, between_.data(), columns, scale_);
+    if (done != status::success) return done;
+    return a_.multiply(on_transpose(first_), between_.data(), y, columns, scale_);
   }
+
+  // A is multiplied by it.
+  T scale() const { return scale_; }
 
  private:
   described_matrix<T, I> a_;
+  T scale_;
   operation first_;
   workspace<T> between_;
 };

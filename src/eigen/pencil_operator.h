@@ -10,7 +10,6 @@
 
 namespace ozr::eigen {
 
-// Blocks are column-major, as the direct solver wants them.
 template <class T>
 class pencil_operator final : public linear_operator<T> {
  public:

@@ -6,11 +6,14 @@
 #include <cstdint>
 
 #include "common/share.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
 namespace ozr::eigen {
 
+// T is the type of the elements.
+template <class T>
 class row_blocks {
  public:
   row_blocks(std::int64_t rows, std::int64_t length) : rows_(rows), length_(length) {}
@@ -22,8 +25,8 @@ class row_blocks {
 
   // Threads that are worth starting for work on so many vectors.
   std::int64_t threads_for(std::int64_t vectors) const {
-    constexpr std::int64_t least_share = 8192;  // elements: a few microseconds
-    return std::clamp<std::int64_t>(rows_ * vectors / least_share, 1, thread_budget());
+    constexpr double out_of_cache = 2;  // a basis is too large for a core's own
+    return threads_worth(out_of_cache * transfer_time<T>(rows_ * vectors), thread_budget());
   }
 
   // Calls body(block, rows) for every block.

@@ -5,20 +5,23 @@
 #include <cmath>
 
 #include "src/eigen/direct_factor.h"
+#include "src/eigen/krylov.h"
 
 namespace ozr::eigen {
 
 template <class T>
 class shifted_factor {
  public:
-  // A shift that hits an eigenvalue is moved a little, by millionths of `spacing` and more. False when there is no
-  // factor that can be trusted.
-  [[nodiscard]] bool make(const pencil<T>& matrices, double shift, double spacing) {
-    for (const double step : {0.0, 1e-6, 1e-5, 1e-4, 1e-3}) {
-      shift_ = static_cast<T>(shift + step * spacing);
+  // A shift that lies within `clearance` of an eigenvalue is moved, by up to a quarter of `spacing`: that near, rounding
+  // errors make the counts on both sides. False when there is no factor that can be trusted.
+  [[nodiscard]] bool make(const pencil<T>& matrices, double shift, double spacing, double clearance = 0) {
+    const double first = std::copysign(std::max(4 * clearance, 1e-6 * std::abs(spacing)), spacing);
+    for (double step = 0; std::abs(step) <= std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {
+      shift_ = static_cast<T>(shift + step);
       upper_triangle<T> shifted;
       if (!matrices.shifted(shift_, shifted)) return false;
-      if (factor_.factorise(shifted.view())) return true;
+      if (factor_.factorise(shifted.view()) && (clearance == 0 || nearest_value(matrices) >= clearance))
+        return true;
       factor_.release();
     }
     return false;
@@ -31,6 +34,25 @@ class shifted_factor {
   [[nodiscard]] bool solve(const T* y, T* x, std::int64_t columns) { return factor_.solve(y, x, columns); }
 
  private:
+  // About the distance of the nearest eigenvalue, if that is small: a few steps of the inverse iteration. 0 where the
+  // factor is singular.
+  double nearest_value(const pencil<T>& matrices) {
+    const std::int64_t n = matrices.order();
+    const workspace<T> x(n), y(n), bx(matrices.b ? n : 0);
+    if (!x || !y || !bx) return 0;
+    random_source({core::distribution::uniform, {3, 1, 4, 1}}).fill(x.data(), n);
+    double distance = 0;
+    for (int step = 0; step < 3; ++step) {
+      const T length = core::nrm2(n, x.data(), 1);
+      for (T& element : x) element /= length;
+      if (matrices.b) multiply(*matrices.b, 1, x.data(), bx.data());
+      if (!factor_.solve(matrices.b ? bx.data() : x.data(), y.data(), 1)) return 0;
+      distance = 1 / double{core::nrm2(n, y.data(), 1)};
+      std::copy(y.begin(), y.end(), x.begin());
+    }
+    return distance;
+  }
+
   T shift_ = 0;
   direct_factor<T> factor_;
 };

@@ -2,8 +2,7 @@
 // ones. For the others the interval is cut into slices with some tens of eigenvalues. The Lanczos method finds those
 // of a slice from a factor of A - shift B with a shift in its middle, and the inertia of such factors tells how many
 // there are. More values than that may lie too close to be cut apart; blocks of vectors find them.
-#include "common/core/tuning.h"
-#include "platform/os/resources.h"
+#include "src/blas/drivers.h"
 #include "src/eigen/krylov.h"
 #include "src/eigen/projections.h"
 #include "src/eigen/shifted_factor.h"
@@ -13,18 +12,6 @@ namespace ozr::eigen {
 namespace {
 
 constexpr random_source start_vectors = {core::distribution::uniform, {1254, 234, 154, 2001}};
-
-// Y := A X
-template <class T>
-void multiply(const triangle_view<T>& a, int64_t columns, const T* x, T* y) {
-  std::fill_n(y, a.lines * columns, T{0});
-  for (int64_t j = 0; j < columns; ++j, x += a.lines, y += a.lines) {
-    for_each_entry(a, [=](int64_t row, int64_t column, T value) {
-      y[row] += value * x[column];
-      if (row != column) y[column] += value * x[row];
-    });
-  }
-}
 
 template <class T>
 T largest_entry(const triangle_view<T>& a) {
@@ -52,14 +39,6 @@ template <class T>
 }
 
 template <class T>
-workspace<T> as_dense(const triangle_view<T>& a) {
-  workspace<T> dense = workspace<T>::zeroed(a.lines * a.lines);
-  if (dense)
-    for_each_entry(a, [&](int64_t row, int64_t column, T value) { dense[column * a.lines + row] += value; });
-  return dense;
-}
-
-template <class T>
 interval_answer solve_dense(const pencil<T>& matrices, interval_search<T>& search) {
   const int64_t n = matrices.order();
   const workspace<T> a = as_dense(matrices.a), b = matrices.b ? as_dense(*matrices.b) : workspace<T>(),
@@ -76,13 +55,6 @@ interval_answer solve_dense(const pencil<T>& matrices, interval_search<T>& searc
   std::copy_n(&values[found.begin], found.size(), search.values);
   std::copy_n(&a[found.begin * n], found.size() * n, search.vectors);
   return measure(matrices, {0, found.size()}, search) ? interval_answer::success : interval_answer::no_memory;
-}
-
-// Whether a dense solution takes minutes at most, and leaves memory.
-template <class T>
-bool can_be_dense(int64_t n) {
-  constexpr int64_t largest_order = 10'000, matrices = 5;
-  return n <= largest_order && matrices * n * n * static_cast<int64_t>(sizeof(T)) <= os::free_memory();
 }
 
 // inv(A - shift B) B, which has the eigenvalues 1 / (value - shift).
@@ -145,6 +117,7 @@ class slicer {
     const interval_answer done =
         solve(low, high, search_.end == spectrum_end::largest ? search_.found - held : 0);
     if (done != interval_answer::success) return done;
+    if (!take_overlaps_away()) return interval_answer::not_converged;
     if (!measure(matrices_, {0, search_.found}, search_)) return interval_answer::no_memory;
     const double rounding = 1000 * rounding_;  // of so many steps
     search_.low -= rounding;                   // for values that lie on the ends
@@ -175,6 +148,31 @@ class slicer {
     return true;
   }
 
+  // Vectors of slices that lie side by side overlap by as much as rounding errors turn them. Taking that away costs
+  // no more than a rounding error of their residuals. False where they depend on each other, too.
+  bool take_overlaps_away() {
+    constexpr T small = 100 * std::numeric_limits<T>::epsilon();
+    const int64_t n = matrices_.order(), m = search_.found;
+    T* const x = search_.vectors;
+    const workspace<T> products(m * m), bx(matrices_.b ? n * m : 0);
+    if (!products || !bx) return false;
+    for (int pass = 0; pass < 3; ++pass) {
+      if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
+      blas::gemmt(triangle::upper, transpose::yes, transpose::no, m, n, T{1}, x, n,
+                  matrices_.b ? bx.data() : x, n, T{0}, products.data(), m);
+      T overlap = 0;
+      for (int64_t j = 0; j < m; ++j) {
+        for (int64_t i = 0; i <= j; ++i)
+          overlap = std::max(overlap, std::abs(products[j * m + i] - (i == j)));
+      }
+      if (overlap <= small) return true;
+      if (core::potrf("U", m, products.data(), m) != 0) return false;
+      blas::trsm(side::right, triangle::upper, transpose::no, diagonal::stored, n, m, T{1}, products.data(),
+                 m, x, n);
+    }
+    return true;
+  }
+
   bool find(double value, double spacing, mark& found) const {
     shifted_factor<T> factor;
     if (!factor.make(matrices_, value, spacing)) return false;
@@ -190,8 +188,8 @@ class slicer {
     if (wanted.size() <= 0) return interval_answer::success;
     const double width = high.value - low.value,
                  largest = std::max(std::abs(low.value), std::abs(high.value));
-    const bool can_be_cut =
-        width > std::max(rounding_ / 10, 1000 * std::numeric_limits<T>::epsilon() * largest);
+    const double clearance = 10 * rounding_;
+    const bool can_be_cut = width > 20 * clearance;
     constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
     const bool is_tight = count > most_at_once && width < std::max(rounding_, closest * largest);
     if (is_tight) {
@@ -202,7 +200,7 @@ class slicer {
     {
       shifted_factor<T> factor;
       // Right beside a multiple value there is none.
-      if (!factor.make(matrices_, middle_of(low.value, high.value), width))
+      if (!factor.make(matrices_, middle_of(low.value, high.value), width, can_be_cut ? clearance : 0))
         return is_tight ? interval_answer::factorisation_failed : solve_cluster(high, width, wanted);
       middle = {factor.shift(), factor.values_above()};
       const int64_t smaller = std::min(low.above - middle.above, middle.above - high.above);
@@ -310,8 +308,11 @@ class slicer {
     const T* const bx = weighted(polished.data());
     for (int64_t j = 0; j < pairs.size(); ++j) {
       const T* const from = &polished[j * n];
-      const T length = std::sqrt(core::dot(n, from, 1, bx + j * n, 1));
-      std::transform(from, from + n, x + j * n, [=](T element) { return element / length; });
+      const T length = core::nrm2(n, from, 1);
+      T* const to = x + j * n;
+      std::transform(from, from + n, to, [=](T element) { return element / length; });
+      // The squares of an inverse may leave the range.
+      if (matrices_.b) core::scal(n, 1 / std::sqrt(core::dot(n, to, 1, bx + j * n, 1) / length), to, 1);
     }
     return true;
   }
@@ -321,15 +322,17 @@ class slicer {
   double rounding_ = 0;
 };
 
+// As callers know it who have no other way.
 template <class T>
 interval_answer solve(const pencil<T>& matrices, interval_search<T>& search) {
   const int64_t n = matrices.order();
   if (!is_valid(search, n)) return interval_answer::invalid;
-  const bool is_small = n <= core::tuned("dense eigenproblem order", 1000);
+  const work_time dense = dense_solution_time<T>(n);
+  const bool is_small = n <= 1000 && dense < never;
   interval_answer done = is_small ? solve_dense(matrices, search) : slicer<T>(matrices, search).run();
   const bool is_hard =
       done == interval_answer::factorisation_failed || done == interval_answer::not_converged;
-  if (is_hard && can_be_dense<T>(n)) done = solve_dense(matrices, search);
+  if (is_hard && dense < never) done = solve_dense(matrices, search);
   if (done == interval_answer::success) keep_inside(search, n, search.found, search.vectors);
   return done;
 }
@@ -348,7 +351,9 @@ interval_parameters default_interval_parameters() {
 
 template <class T>
 void search_by_slices(const pencil<T>& matrices, interval_search<T>& search) {
-  search.answer = solve(matrices, search);
+  search.answer = slicer<T>(matrices, search).run();
+  if (search.answer == interval_answer::success)
+    keep_inside(search, matrices.order(), search.found, search.vectors);
 }
 template void search_by_slices(const pencil<float>&, interval_search<float>&);
 template void search_by_slices(const pencil<double>&, interval_search<double>&);

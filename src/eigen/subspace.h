@@ -60,15 +60,6 @@ template <class T>
   return true;
 }
 
-// The length of A x - value B x over that of B x. Overwrites A X.
-template <class T>
-void measure_residuals(int64_t n, int64_t count, const T* values, T* ax, const T* bx, T* residuals) {
-  for (int64_t j = 0; j < count; ++j) {
-    core::axpy(n, -values[j], bx + j * n, 1, ax + j * n, 1);
-    residuals[j] = core::nrm2(n, ax + j * n, 1) / core::nrm2(n, bx + j * n, 1);
-  }
-}
-
 // Turns the orthonormal block X into Ritz vectors. Values and residuals go to the search. A X, B X and the
 // projected matrix are overwritten. A null B X stands for X.
 template <class T>

@@ -1,6 +1,5 @@
-// Singular values as roots of the eigenvalues of A A' or A' A. The interval method needs no factorisation
-// here: it filters blocks of vectors by a polynomial of that operator, whenever the core's solver asks
-// for it.
+// Singular values as roots of the eigenvalues of A A' or A' A. The interval method needs no factorisation here: it
+// filters a block of vectors by a polynomial of that operator.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -9,13 +8,20 @@
 #include "common/core/blas.h"
 #include "common/core/lapack.h"
 #include "src/eigen/call.h"
+#include "src/eigen/direct.h"
 #include "src/eigen/interval.h"
-#include "src/eigen/krylov_schur.h"
+#include "src/eigen/subspace.h"
 
 namespace ozr::eigen {
 namespace {
 
 constexpr double spectrum_widening = 1.001;
+constexpr std::int64_t moments = 512, random_vectors = 50;  // that estimate the interval
+
+template <class T>
+std::int64_t filter_terms(const request<T>& asked) {
+  return asked.with.filter_terms == 0 ? 1024 : std::max<std::int64_t>(asked.with.filter_terms, 2);
+}
 
 // The first terms of the Chebyshev series of the function that is 1 in the wanted interval and 0 elsewhere.
 template <class T>
@@ -63,47 +69,36 @@ class polynomial_filter {
   workspace<double> coefficients_;
 };
 
-// Serves the core's solver until it is done. Its requests concern whole blocks, which are row-major. False
-// when one can't be met.
+// All eigenpairs in the interval, in rounds of the filter. The block of vectors is row-major where the operator works
+// on it.
 template <class T>
-bool serve_requests(linear_operator<T>& op, const polynomial_filter<T>& filter, interval_search<T>& search) {
+interval_answer search_by_filter(linear_operator<T>& op, const polynomial_filter<T>& filter,
+                                 interval_search<T>& search) {
   const std::int64_t n = op.order, m = search.subspace;
-  const workspace<T> work(n * m), projected(2 * m * m), filter_values(m);
-  const workspace<std::complex<T>> complex_work(n * m);
-  if (!work || !projected || !filter_values || !complex_work) return false;
-  filter_state<T> state = {.shift = {},
-                           .work = work.data(),
-                           .complex_work = complex_work.data(),
-                           .projected = {&projected[0], &projected[m * m]},
-                           .filter_values = filter_values.data()};
+  const workspace<T> rows(n * m), image(n * m), ax(n * m), projected(m * m), gains(m);
+  if (!is_valid(search, n)) return interval_answer::invalid;
+  if (!rows || !image || !ax || !projected || !gains) return interval_answer::no_memory;
   T* const x = search.vectors;
-  std::fill_n(x, n * m, T{0});
-  search.found = m;
-  for (;;) {
-    search_by_filter(n, state, search);
-    switch (state.request) {
-      using enum filter_request;
-      case multiply:
-        if (op.apply(x, work.data(), m) != status::success) return false;
-        break;
-      case copy:
-        std::copy_n(x, n * m, work.data());
-        break;
-      case apply_filter:
-        if (filter.apply(op, work.data(), x, m) != status::success) return false;
-        break;
-      case evaluate_filter:
-        std::transform(search.values, search.values + m, state.filter_values, std::cref(filter));
-        break;
-      case restarted:
-      case factorise:
-      case solve:
-        break;
-      case done:
-        if (search.answer == interval_answer::success) core::transpose_copy(m, n, work.data(), m, x, n);
-        return true;
-      default:
-        return false;
+  const auto to_rows = [&] { core::transpose_copy(n, m, x, n, rows.data(), m); };
+  const auto from_rows = [&](T* block) { core::transpose_copy(m, n, image.data(), m, block, n); };
+
+  fill_with_noise(rows.data(), n * m);
+  if (op.apply(rows.data(), image.data(), m) != status::success) return interval_answer::no_memory;
+  const T seen = core::nrm2(n * m, image.data(), 1) / core::nrm2(n * m, rows.data(), 1);
+  for (search.found = m;; to_rows()) {
+    if (filter.apply(op, rows.data(), image.data(), m) != status::success) return interval_answer::no_memory;
+    from_rows(x);
+    if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
+    to_rows();
+    if (op.apply(rows.data(), image.data(), m) != status::success) return interval_answer::no_memory;
+    from_rows(ax.data());
+    const interval_answer taken = take_ritz_pairs(search, n, x, ax.data(), projected.data());
+    if (taken != interval_answer::success) return taken;
+    std::transform(search.values, search.values + m, gains.begin(), std::cref(filter));
+    const T norm = std::max({seen, -search.values[0], search.values[m - 1]});
+    if (const auto verdict = judge_round(search, n, gains.data(), norm)) {
+      keep_inside(search, n, m, x);
+      return *verdict;
     }
   }
 }
@@ -113,24 +108,17 @@ outcome search_for(std::int64_t target, linear_operator<T>& op, const request<T>
   const std::optional<estimated_interval> estimated = estimate(op, asked.end,
                                                                {.target = target,
                                                                 .widening = spectrum_widening,
-                                                                .moments = 512,
-                                                                .vectors = 50,
+                                                                .moments = moments,
+                                                                .vectors = random_vectors,
                                                                 .is_semidefinite = true});
   if (!estimated) return status::failed;
-  const std::int64_t terms = asked.with.filter_terms;
-  const polynomial_filter<T> filter(*estimated, terms == 0 ? 1024 : std::max<std::int64_t>(terms, 2));
+  const polynomial_filter<T> filter(*estimated, filter_terms(asked));
   if (!filter) return status::failed;
-
-  using enum interval_parameters::position;
   interval_parameters parameters;
-  parameters[contour_points] = 8;
-  parameters[polynomial_mode] = parameters[filter_by_caller] = 1;
-  parameters[absolute_residuals] = asked.with.absolute;
-  return search_interval(asked, op.order, *estimated, target + target / 3, parameters,
-                         [&](interval_search<T>& search) {
-                           if (!serve_requests(op, filter, search))
-                             search.answer = interval_answer::no_memory;
-                         });
+  parameters[interval_parameters::absolute_residuals] = asked.with.absolute;
+  return search_interval(
+      asked, op.order, *estimated, target + target / 3, parameters,
+      [&](interval_search<T>& search) { search.answer = search_by_filter(op, filter, search); });
 }
 
 // The estimates are rough, so the interval may turn out to hold too few values.
@@ -143,13 +131,22 @@ outcome by_filter(linear_operator<T>& op, const request<T>& asked) {
   }
 }
 
-// Rounding makes some eigenvalues negative that are 0. Others tell of a failure.
+// About what an estimation and two rounds of the filter take, but for the products with A.
 template <class T>
-outcome take_roots(T* values, const outcome& eigenvalues) {
+work_time filtering_time(std::int64_t order, const request<T>& asked) {
+  const std::int64_t vectors = moments * random_vectors + 2 * filter_terms(asked) * asked.wanted;
+  return static_cast<double>(vectors) * transfer_time<T>(8 * order);
+}
+
+// Rounding makes some eigenvalues negative that are 0. Others tell of a failure. A was multiplied by `scale`.
+template <class T>
+outcome take_roots(const request<T>& asked, const outcome& eigenvalues, T scale) {
   const double rounding = std::max(0.001, 100 * std::numeric_limits<T>::epsilon() * eigenvalues.norm);
   for (std::int64_t i = 0; i < eigenvalues.found.value_or(0); ++i) {
-    if (values[i] < -rounding) return status::failed;
-    values[i] = values[i] > 0 ? std::sqrt(values[i]) : 0;
+    T& value = asked.values[i];
+    if (value < -rounding) return status::failed;
+    value = value > 0 ? std::sqrt(value) / scale : 0;
+    if (asked.with.absolute) asked.residuals[i] /= scale * scale;
   }
   return eigenvalues;
 }
@@ -164,10 +161,17 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
     return checked;
   normal_operator<T, I> op(arguments.a, vectors);
   return arguments.run(op.order, [&](const request<T>& asked) -> outcome {
-    const method chosen = arguments.chosen_method();
-    if (const status prepared = op.prepare(products_of(chosen)); prepared != status::success) return prepared;
-    return take_roots(asked.values,
-                      chosen == method::krylov_schur ? krylov_schur<T>(op, asked) : by_filter<T>(op, asked));
+    const bool is_filter = arguments.chosen_method() == method::interval;
+    const status prepared = op.prepare(is_filter ? products_with::blocks_too : products_with::vectors);
+    if (prepared != status::success) return prepared;
+    direct_way<T> direct(op, [](upper_triangle<T>&) { return status::unsupported; });
+    const auto find = [&]() -> outcome {
+      if (!is_filter) return krylov_schur<T>(op, asked, &direct);
+      if (direct.costs_less_than(filtering_time(op.order, asked), asked)) return direct.take(asked);
+      const outcome found = by_filter<T>(op, asked);
+      return found.done == status::failed ? direct.take(asked) : found;
+    };
+    return take_roots(asked, find(), op.scale());
   });
 }
 

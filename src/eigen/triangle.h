@@ -64,6 +64,28 @@ void for_each_entry(const triangle_view<T>& matrix, const Visit& visit) {
   }
 }
 
+// Y := A X
+template <class T>
+void multiply(const triangle_view<T>& a, std::int64_t columns, const T* x, T* y) {
+  std::fill_n(y, a.lines * columns, T{0});
+  for (std::int64_t j = 0; j < columns; ++j, x += a.lines, y += a.lines) {
+    for_each_entry(a, [=](std::int64_t row, std::int64_t column, T value) {
+      y[row] += value * x[column];
+      if (row != column) y[column] += value * x[row];
+    });
+  }
+}
+
+// Its upper triangle in columns without gaps. Null when memory is refused.
+template <class T>
+workspace<T> as_dense(const triangle_view<T>& a) {
+  workspace<T> dense = workspace<T>::zeroed(a.lines * a.lines);
+  if (dense)
+    for_each_entry(
+        a, [&](std::int64_t row, std::int64_t column, T value) { dense[column * a.lines + row] += value; });
+  return dense;
+}
+
 // The two matrices of A x = value B x.
 template <class T>
 struct pencil {

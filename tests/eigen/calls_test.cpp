@@ -117,8 +117,7 @@ TEST(EigenFailures, ValuesThatAreNotFiniteAndASingularB) {
   expect_refused(solve({symmetric_model(40), singular}, {}), OZR_SPARSE_UNSUPPORTED);
 }
 
-// A call that may be refused memory. Only what a driver allocates itself is told as such: the factorisation
-// of B answers 6, and solves, the estimation and the core's solvers answer 5.
+// A call that may be refused memory. Solves and the estimation of an interval answer 5 then.
 class call_short_of_memory {
  public:
   call_short_of_memory(const problem& posed, int method)
@@ -141,8 +140,7 @@ class call_short_of_memory {
     const answer got = held.solve(how_);
     if (got.status == 0) return expect_solution(posed_, how_, got);
     ++failures_;
-    const bool is_other_status = (got.status == OZR_SPARSE_FAILED && (posed_.b || how_.method == interval)) ||
-                                 (got.status == OZR_SPARSE_UNSUPPORTED && posed_.b);
+    const bool is_other_status = got.status == OZR_SPARSE_FAILED && (posed_.b || how_.method == interval);
     expect_refused(got, is_other_status ? got.status : OZR_SPARSE_NO_MEMORY);
   }
 
@@ -165,7 +163,7 @@ TEST(EigenFailures, EachAllocationFailsOnce) {
 
 // Hundreds of solves and factorisations ask for the same memory again and again here.
 TEST(EigenFailures, AllocationsAllAlongASliceFail) {
-  const slicing_scope slices;
+  const sparse_scope sparse;
   const call_short_of_memory call({symmetric_model(8), mass_model(8)}, interval);
   const std::int64_t requests = [&] {
     const ozr_core::allocation_watch counting;
@@ -176,6 +174,27 @@ TEST(EigenFailures, AllocationsAllAlongASliceFail) {
     const ozr_core::allocation_watch watch(n);
     call();
     ASSERT_EQ(watch.live_blocks(), 0) << "request " << n;
+  }
+}
+
+// Values of one triangle would pass for those of the matrix.
+TEST(EigenFailures, MatricesThatArentSymmetric) {
+  const model symmetric = symmetric_model(40), mass = mass_model(40);
+  const auto upper = [](const model& whole) {
+    return model_of(40, 40, [&](auto i, auto j) { return j >= i ? whole(i, j) : 0; });
+  };
+  model a = symmetric, b = mass;
+  a(30, 7) += 1e-6;
+  b(30, 29) += 1e-6;
+  for (const int vectors : {0, 1}) {
+    for (const int method : {krylov, interval}) {
+      const options how = {.method = method, .vectors = vectors};
+      expect_refused(solve({a}, how), OZR_SPARSE_FAILED);
+      expect_refused(solve({a, mass}, how), OZR_SPARSE_FAILED);
+      expect_refused(solve({symmetric, b}, how), OZR_SPARSE_FAILED);
+      expect_solution({symmetric, mass}, how, solve({symmetric, upper(mass)}, how));
+    }
+    expect_refused(solve({upper(symmetric)}, {.vectors = vectors}), OZR_SPARSE_FAILED);
   }
 }
 

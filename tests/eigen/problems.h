@@ -260,6 +260,12 @@ inline void expect_solution(const problem& posed, const options& how, const answ
   }
 }
 
+// While it lives, nothing is solved as a dense problem, which small ones usually are.
+struct sparse_scope : ozr_core::tuned_answer {
+  sparse_scope() : tuned_answer("dense eigenproblem order", 0) {}
+};
+
+// By all ways that there are.
 template <class T = double, class I = std::int32_t>
 void expect_solved(const problem& posed, const options& how) {
   SCOPED_TRACE(testing::Message() << (posed.side ? "svd "
@@ -269,16 +275,13 @@ void expect_solved(const problem& posed, const options& how) {
                                   << how.wanted << how.which << ", method " << how.method << ", "
                                   << how.stored << ", fill " << how.read.fill);
   expect_solution(posed, how, solve<T, I>(posed, how));
+  const sparse_scope sparse;
+  expect_solution(posed, how, solve<T, I>(posed, how));
 }
 
 // One problem for each entry point.
 inline std::vector<problem> three_problems(std::int64_t n) {
   return {{symmetric_model(n)}, {symmetric_model(n), mass_model(n)}, {rectangular_model(n + 10, n), {}, "R"}};
 }
-
-// While it lives, intervals are cut into slices even where a dense solution would do.
-struct slicing_scope : ozr_core::tuned_answer {
-  slicing_scope() : tuned_answer("dense eigenproblem order", 0) {}
-};
 
 }  // namespace ozr::test

@@ -1,4 +1,6 @@
 // What the solvers find, against dense solutions.
+#include <bit>
+
 #include "tests/eigen/problems.h"
 
 namespace ozr::test {
@@ -40,13 +42,11 @@ TYPED_TEST(EigenSolutions, AgreeWithDenseOnesInEveryForm) {
 
 template <class T>
 void expect_slices_work() {
-  const slicing_scope slices;
   for (const char* which : {"L", "S"}) {
     expect_solved<T>({symmetric_model(90)}, {.which = which, .wanted = 9, .method = interval});
     expect_solved<T>({symmetric_model(90), mass_model(90)},
                      {.which = which, .wanted = 9, .method = interval});
   }
-  EXPECT_TRUE(slices.asked());
 }
 
 TEST(EigenSlices, FindWhatDenseSolutionsFind) {
@@ -56,7 +56,6 @@ TEST(EigenSlices, FindWhatDenseSolutionsFind) {
 
 // The first subspace holds no more than the interval here, and a tolerance can lie below the rounding errors.
 TEST(EigenSlices, GrowTheSubspaceAndEndAtRoundingLevel) {
-  const slicing_scope slices;
   expect_solved<float>({symmetric_model(60)}, {.wanted = 2, .method = interval, .tolerance = 14});
   expect_solved<float>({rectangular_model(70, 60), {}, "R"},
                        {.wanted = 1, .method = interval, .tolerance = 14});
@@ -64,7 +63,7 @@ TEST(EigenSlices, GrowTheSubspaceAndEndAtRoundingLevel) {
 
 // Several slices, values of every size, and a pencil.
 TEST(EigenSlices, FindAllThatAreWanted) {
-  const slicing_scope slices;
+  const sparse_scope sparse;
   const model wide = diagonal_model(700, [](auto i) { return std::pow(10, i / 70.0 - 5); });
   for (const problem& posed : {problem{wide}, problem{symmetric_model(700), mass_model(700)}}) {
     const std::vector<double> all = posed.eigenvalues();
@@ -91,7 +90,7 @@ TEST(EigenInterval, ReadsTheUpperTriangleOfAGeneralMatrixAndImpliedOnes) {
 
 // Solves that are cut short leave residuals of very different sizes.
 TEST(EigenResiduals, BelongToTheirValues) {
-  const slicing_scope slices;
+  const sparse_scope sparse;
   for (const problem& posed : three_problems(90)) {
     for (const char* which : {"L", "S"}) {
       for (const options& how :
@@ -160,6 +159,32 @@ TEST(EigenKrylov, FindsEveryCopyInACubeAndEndsAtAValueOfZero) {
   }
 }
 
+// Few values, most of them many times, and all that a cut between two parts of the spectrum could split.
+TEST(EigenMultiples, HaveEveryCopyOfMultipleValues) {
+  const auto is_neighbour = [](std::int64_t i, std::int64_t j) {
+    return std::popcount(std::uint64_t(i ^ j)) == 1;
+  };
+  const model hypercube = model_of(128, 128, is_neighbour);
+  const model complete = model_of(90, 90, [](auto i, auto j) { return i != j; });
+  const model torus = model_of(100, 100, [](auto i, auto j) {
+    const auto ring = [](auto p, auto q) { return (p + 1) % 10 == q || (q + 1) % 10 == p; };
+    return i == j ? 4.0
+                  : -(i / 10 == j / 10 && ring(i % 10, j % 10)) - (i % 10 == j % 10 && ring(i / 10, j / 10));
+  });
+  for (const model& a : {hypercube, complete, torus}) {
+    for (const char* which : {"L", "S"}) {
+      for (const std::int64_t wanted : {10, 60, 200}) {
+        for (const int method : {krylov, interval}) {
+          const options how = {.which = which, .wanted = wanted, .method = method, .absolute = 1};
+          expect_solved({a}, how);
+          expect_solution({a}, how, solve<float>({a}, how));
+          expect_solution({a, {}, "L"}, how, solve({a, {}, "L"}, how));
+        }
+      }
+    }
+  }
+}
+
 TEST(EigenKrylov, TellsWhatItHasNotFound) {
   const problem hard = {diagonal_model(400, [](auto i) { return std::pow(10, -i / 40.0); })};
   double error = 1;
@@ -197,19 +222,27 @@ TEST(EigenKrylov, TakesSmallOrdersAndAnyBasisSize) {
   for (const int size : {-1, 1, 6, 7, 1000}) expect_solved({symmetric_model(60)}, {.basis_size = size});
 }
 
+// Squares of such entries would leave the range.
 template <class T>
-void expect_scale_is_no_matter(int exponent) {
-  for (problem posed : three_problems(60)) {
-    for (double& element : posed.a.elements)
-      element = std::ldexp(element, posed.side ? exponent / 2 : exponent);
-    for (const int method : {krylov, interval}) expect_solved<T>(posed, {.method = method});
+void expect_unit_is_no_matter(int exponent) {
+  for (const problem& posed : three_problems(60)) {
+    problem scaled = posed;
+    for (double& element : scaled.a.elements) element = std::ldexp(element, exponent);
+    for (const int method : {krylov, interval}) {
+      const options how = {.method = method};
+      answer got = solve<T>(scaled, how);
+      for (double& value : got.values) value = std::ldexp(value, -exponent);
+      const double tolerance = std::pow(10, -4 - 6 * (sizeof(T) == sizeof(double)));
+      EXPECT_LT(std::ranges::max(got.residuals), tolerance);
+      expect_solution(posed, how, got);
+    }
   }
 }
 
 TEST(EigenRange, TinyAndHugeEntriesAreLikeOthers) {
   for (const int sign : {-1, 1}) {
-    expect_scale_is_no_matter<float>(sign * 80);
-    expect_scale_is_no_matter<double>(sign * 100);
+    expect_unit_is_no_matter<float>(sign * 90);
+    expect_unit_is_no_matter<double>(sign * 900);
   }
 }
 
@@ -282,7 +315,6 @@ TEST(EigenKrylov, RunsToTheLimitForOtherCodesThanOne) {
 
 // No interval holds just as many as are wanted here, and one vector doesn't find 130 copies.
 TEST(EigenInterval, FindsAllWhereAMultipleValueIsCut) {
-  const slicing_scope slices;
   const model steps = diagonal_model(160, [](auto i) { return i < 20 ? 1.0 : i < 150 ? 9.0 : i; });
   const model ones = diagonal_model(160, [](auto) { return 1.0; });
   for (const problem& posed : {problem{steps}, problem{steps, ones}}) {
@@ -292,7 +324,7 @@ TEST(EigenInterval, FindsAllWhereAMultipleValueIsCut) {
     }
   }
   for (const problem& posed : {problem{ones}, problem{ones, ones}, problem{ones, {}, "R"}}) {
-    EXPECT_EQ(solve(posed, {.method = interval}).status, OZR_SPARSE_FAILED);
+    expect_solved(posed, {.method = interval});
   }
 }
 

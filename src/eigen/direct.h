@@ -1,0 +1,49 @@
+// The ways to eigenpairs that need the entries of a matrix and not just products with it: a dense solution, and
+// slices of the spectrum, each with a factor of its own.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "src/eigen/dense.h"
+#include "src/eigen/krylov_schur.h"
+#include "src/eigen/triangle.h"
+
+namespace ozr::eigen {
+
+// Takes whichever is cheaper, and the dense one where the other fails.
+template <class T>
+class direct_way final : public way_out<T> {
+ public:
+  // Makes the upper triangle of A. Any answer but success leaves it to products to tell the entries.
+  using triangle_maker = std::function<status(upper_triangle<T>&)>;
+
+  // The operator and B must outlive the object. B is null where there is none.
+  direct_way(linear_operator<T>& op, triangle_maker make_triangle, const upper_triangle<T>* b = nullptr)
+      : op_(op),
+        dense_time_(dense_solution_time<T>(op.order)),
+        make_triangle_(std::move(make_triangle)),
+        b_(b) {}
+
+  bool costs_less_than(work_time spent, const request<T>& asked) override;
+  outcome take(const request<T>& asked) override;
+
+ private:
+  bool has_triangle();
+  pencil<T> matrices() const;
+  work_time slicing_time(std::int64_t wanted);
+  work_time find_slicing_time(std::int64_t wanted);
+  workspace<T> dense_a(status& done);
+  outcome solve_densely(const request<T>& asked);
+  outcome solve_by_slices(const request<T>& asked);
+
+  linear_operator<T>& op_;
+  const work_time dense_time_;
+  triangle_maker make_triangle_;
+  const upper_triangle<T>* b_;
+  upper_triangle<T> a_;
+  std::optional<status> made_;
+  std::optional<work_time> slicing_time_;
+};
+
+}  // namespace ozr::eigen
