@@ -482,17 +482,11 @@ template <class T>
 [[gnu::noinline]] bool multiply_or_leave(const char* transa, const char* transb, int64_t m, int64_t n,
                                          int64_t k, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
                                          T beta, T* c, int64_t ldc) {
+  if (std::min({m, n, k}) < 1) return false;
   const char letter_a = capital(transa), letter_b = capital(transb);
   return multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
          multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
          multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-}
-
-// Whether nothing is added to beta C. The operands mean nothing then, but OpenBLAS's kernels for small products multiply
-// them with alpha 0 all the same.
-template <class T>
-bool is_empty_product(int64_t m, int64_t n, int64_t k, T alpha) {
-  return std::min({m, n, k}) < 1 || alpha == T(0);
 }
 
 // Likewise false for B := alpha op(A) B with a triangle A.
@@ -515,7 +509,8 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
 
 }  // namespace ozr_core
 
-// These take the place of OpenBLAS's own. Its kernels remain behind the names of its C interface.
+// These take the place of OpenBLAS's own. Its kernels remain behind the names of its C interface. With alpha 0 the
+// operands mean nothing, but those for small products multiply them all the same.
 #define OZR_GEMM(p, T, scalar, address)                                                                      \
   extern "C" void cblas_##p##gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n,      \
                                   int64_t k, scalar alpha, const T* a, int64_t lda, const T* b, int64_t ldb, \
@@ -525,13 +520,13 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
                 const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,                \
                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace ozr_core;                                                                                \
-    const bool is_empty = is_empty_product(*m, *n, *k, *alpha);                                              \
-    if (is_empty ? ozr::core::refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)     \
-                 : may_multiply<T>(*m, *n, *k) && multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a,   \
-                                                                    *lda, b, *ldb, *beta, c, *ldc))          \
+    const bool is_scaling = *alpha == T(0);                                                                  \
+    if (is_scaling ? ozr::core::refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)   \
+                   : may_multiply<T>(*m, *n, *k) && multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, \
+                                                                      *lda, b, *ldb, *beta, c, *ldc))        \
       return;                                                                                                \
     cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
-                    is_empty ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);              \
+                    is_scaling ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);            \
   }
 #define OZR_DOUBLE_TRMM(p, T, scalar, address)                                                              \
   extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \
