@@ -35,6 +35,7 @@ struct dense_lapack {
   void (*gesv)(size, size, T*, size, count, T*, size, count) = nullptr;
   void (*getrs)(const char*, size, size, const T*, size, size, T*, size, count) = nullptr;
   void (*potrs)(const char*, size, size, const T*, size, T*, size, count) = nullptr;
+  void (*trtrs)(const char*, const char*, const char*, size, size, const T*, size, T*, size, count) = nullptr;
   void (*getri)(size, T*, size, size, T*, size, count) = nullptr;
 };
 
@@ -100,6 +101,10 @@ bool measure(const dense_lapack<T>& lapack, const std::string& suffix,
        }},
       {"potrs", lapack.potrs != nullptr, true,
        [=](data& d) { lapack.potrs("L", &d.n, &d.n, d.vectors.data(), &d.n, d.a.data(), &d.n, &d.info); }},
+      {"trtrs", lapack.trtrs != nullptr, true,
+       [=](data& d) {
+         lapack.trtrs("L", "N", "N", &d.n, &d.n, d.vectors.data(), &d.n, d.a.data(), &d.n, &d.info);
+       }},
       {"getri", lapack.getri != nullptr, true,
        [=](data& d) {
          lapack.getri(&d.n, d.a.data(), &d.n, d.pivots.data(), d.work.data(), &d.length, &d.info);

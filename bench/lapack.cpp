@@ -31,6 +31,7 @@ const bool added = measure<double>({ozr_lapack_dgetrf, ozr_lapack_dgeqrf, ozr_la
                                     .gesv = ozr_lapack_dgesv,
                                     .getrs = ozr_lapack_dgetrs,
                                     .potrs = ozr_lapack_dpotrs,
+                                    .trtrs = ozr_lapack_dtrtrs,
                                     .getri = ozr_lapack_dgetri},
                                    "", {100, 1000, 3000});
 

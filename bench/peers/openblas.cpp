@@ -22,6 +22,7 @@ decltype(ozr_lapack_dgelqf) dgelqf_;
 decltype(ozr_lapack_dgesv) dgesv_;
 decltype(ozr_lapack_dgetrs) dgetrs_;
 decltype(ozr_lapack_dpotrs) dpotrs_;
+decltype(ozr_lapack_dtrtrs) dtrtrs_;
 decltype(ozr_lapack_dgetri) dgetri_;
 }
 
@@ -41,6 +42,7 @@ const bool added =
                      .gesv = dgesv_,
                      .getrs = dgetrs_,
                      .potrs = dpotrs_,
+                     .trtrs = dtrtrs_,
                      .getri = dgetri_},
                     "", {100, 1000, 3000}) &&
     measure_beside_a_busy_core(dgemm_);
