@@ -520,7 +520,7 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
                 const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,                \
                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace ozr_core;                                                                                \
-    const bool is_scaling = *alpha == T(0);                                                                  \
+    const bool is_scaling = *alpha == T(0) && std::min({*m, *n, *k}) > 0;                                    \
     if (is_scaling ? ozr::core::refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)   \
                    : may_multiply<T>(*m, *n, *k) && multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, \
                                                                       *lda, b, *ldb, *beta, c, *ldc))        \
