@@ -143,9 +143,7 @@ class slice_view {
     for (int64_t k = 0; k < slots * packed_height; k += packed_height) {
       __builtin_prefetch(values + k + way * slots_ahead * packed_height);
       __builtin_prefetch(columns + k + way * slots_ahead * packed_height);
-      T lanes[packed_height];
-      for (int64_t i = 0; i < packed_height; ++i) lanes[i] = x[columns[k + i]];
-      sums.add(values + k, lanes);
+      sums.add(values + k, x, columns + k);
     }
   }
 

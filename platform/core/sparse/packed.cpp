@@ -16,27 +16,21 @@ using ozr::sparse::sliced_product;
 // How far ahead of the sums entries are fetched. Groups are too short for the processor to see it coming.
 constexpr int64_t ahead = 1024;
 
-// Calls add_terms(group, sum) for each group, and stores what it has added up. The conjugate of a real copy
-// is the copy; of a complex one, the sums for conjugated x are conjugated.
+// Calls add_terms(group, sum) for each group, and stores what it has added up.
 template <class T, class I, class AddTerms>
 void for_each_group(const packed_product<T, I>& p, int64_t begin, int64_t end, const AddTerms& add_terms) {
   for (int64_t group = begin; group < end; ++group) {
     lane_sums<T> sum;
     add_terms(group, sum);
     T sums[packed_height];
-    sum.copy_to(sums);
+    sum.copy_to(sums, p.conjugated);
     T* const y = p.y + group * packed_height;
     const int64_t rows = std::min(packed_height, p.rows - group * packed_height);
     for (int64_t i = 0; i < rows; ++i) {
-      const T product = ozr::times(p.alpha, p.conjugated ? ozr::conjugate(sums[i]) : sums[i]);
+      const T product = ozr::times(p.alpha, sums[i]);
       y[i] = p.beta == T(0) ? product : product + ozr::times(p.beta, y[i]);
     }
   }
-}
-
-template <class T, class I>
-T element_of_x(const packed_product<T, I>& p, int64_t column) {
-  return ozr::is_complex<T> && p.conjugated ? ozr::conjugate(p.x[column]) : p.x[column];
 }
 
 // Both get records of their own, which the compiler keeps in registers.
@@ -46,9 +40,7 @@ void multiply_packed(const sliced_product<T, I> p, int64_t begin, int64_t end) {
     for (int64_t k = p.start[slice], last = p.start[slice + 1]; k < last; k += packed_height) {
       __builtin_prefetch(p.values + k + ahead);
       __builtin_prefetch(p.index + k + ahead);
-      T x[packed_height];
-      for (int64_t i = 0; i < packed_height; ++i) x[i] = element_of_x(p, p.index[k + i]);
-      sum.add(p.values + k, x);
+      sum.add(p.values + k, p.x, p.index + k);
     }
   });
 }
@@ -60,14 +52,13 @@ void multiply_packed(const slab_product<T, I> p, int64_t begin, int64_t end) {
       const T* const values = p.values + k * packed_height;
       __builtin_prefetch(values + ahead);
       const int64_t column = p.index[k];
-      const bool is_inside = column >= 0 && column + packed_height <= p.columns;
-      if (is_inside && !(ozr::is_complex<T> && p.conjugated)) {
+      if (column >= 0 && column + packed_height <= p.columns) {
         sum.add(values, p.x + column);
         continue;
       }
       T x[packed_height] = {};
       for (int64_t i = std::max<int64_t>(0, -column); i < std::min(packed_height, p.columns - column); ++i) {
-        x[i] = element_of_x(p, column + i);
+        x[i] = p.x[column + i];
       }
       sum.add(values, x);
     }
