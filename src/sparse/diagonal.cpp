@@ -184,6 +184,31 @@ bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how) {
   return record.missing_count == 0 && (factored ? record.singular_count : record.zero_count) == 0;
 }
 
+template <class T, class I>
+status check_diagonal(const handle<I>& matrix, const descriptor& how) {
+  if (how.diagonal != diagonal_kind::stored) return status::success;
+  const row_view<I> rows(matrix);
+  const T* const values = static_cast<const T*>(matrix.storage->values);
+  std::atomic<bool> is_regular{true};
+  for_row_ranges(rows.lines, element_time<T>(rows), [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t row = begin; row < end; ++row) {
+      // The processor can't foresee where the entry stands, so it is looked for without a branch.
+      const I column = static_cast<I>(row + rows.base);
+      std::int64_t place = -1, count = 0;
+      for (std::int64_t p = rows.begin(row), last = rows.end(row); p < last; ++p) {
+        const bool is_found = rows.col_index[p] == column;
+        place = is_found ? p : place;
+        count += is_found;
+      }
+      T element = count > 0 ? values[place] : T{};
+      for (std::int64_t p = rows.begin(row); count > 1 && p < place; ++p)
+        if (rows.col_index[p] == column) element += values[p];
+      if (element == T{}) return is_regular.store(false, std::memory_order_relaxed);
+    }
+  });
+  return is_regular.load(std::memory_order_relaxed) ? status::success : status::invalid;
+}
+
 template <class I>
 void lend_diagonal_values(const storage<I>& of, storage<I>* copy) {
   if (!of.diagonal || !copy || !copy->diagonal) return;
@@ -199,5 +224,8 @@ void lend_diagonal_values(const storage<I>& of, storage<I>* copy) {
   template bool can_divide_by_diagonal(const storage<I>&, const descriptor&);  \
   template void lend_diagonal_values(const storage<I>&, storage<I>*);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
+#define OZR_INSTANTIATE_CHECK(p, T, w, I) \
+  template status check_diagonal<T>(const handle<I>&, const descriptor&);
+OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_CHECK)
 
 }  // namespace ozr::sparse

@@ -19,6 +19,10 @@ status ensure_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how)
 template <class I>
 bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how);
 
+// The same for calls that aren't worth an analysis: answers invalid where they can't divide, and keeps nothing.
+template <class T, class I>
+status check_diagonal(const handle<I>& matrix, const descriptor& how);
+
 // Lets the diagonal record of a triangle copy point to the values of the storage that it was made from.
 template <class I>
 void lend_diagonal_values(const storage<I>& of, storage<I>* copy);

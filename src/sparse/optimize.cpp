@@ -37,13 +37,6 @@ struct analyses;
   };
 OZR_FOR_BOTH_WIDTHS(OZR_LIST_ANALYSES)
 
-template <class I>
-bool reads_transposed(plan_list list, const plan_node<I>& node) {
-  if (node.op == operation::plain) return false;
-  if (list == mm_plans) return node.how.type == matrix_type::general;
-  return (list == mv_plans || list == dotmv_plans) && node.how.type != matrix_type::symmetric;
-}
-
 }  // namespace
 
 template <class I>
@@ -57,13 +50,7 @@ status optimize(handle<I>* matrix) {
     const analysis<I> analyse = has_blocks ? analyses<I>::bsr[list] : analyses<I>::csr[list];
     if (!analyse) continue;
     for (plan_node<I>* node = matrix->plans[list]; node; node = node->next) {
-      status done = status::success;
-      if (reads_transposed(plan_list{list}, *node)) done = ensure_transposed<I>(*matrix, node->op);
-      if (done == status::success) {
-        done = status{analyse(matrix, node)};
-      } else {
-        node->drop_functions();
-      }
+      const status done{analyse(matrix, node)};
       // A call that can't be prepared takes the ordinary way.
       if (first_failure == status::success && done != status::unsupported) first_failure = done;
     }

@@ -107,7 +107,7 @@ TYPED_TEST(AnalysedProducts, TakeTheDiagonalThatTheCallNames) {
   }
 }
 
-// Copies and products are shared out among the threads, and come out the same for every budget.
+// An analysis may choose another way where there are threads. Whatever it prepared comes out the same for every budget.
 TYPED_TEST(AnalysedProducts, DontDependOnTheBudget) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
@@ -126,17 +126,22 @@ TYPED_TEST(AnalysedProducts, DontDependOnTheBudget) {
     for (const I expected_calls : {100, 199, 299}) {
       SCOPED_TRACE(testing::Message()
                    << "type " << how.type << ", operation " << op << ", expected calls " << expected_calls);
-      std::vector<T> first;
-      for (const int budget : budgets) {
-        const budget_scope scope(budget);
+      for (const int budget_of_analysis : {1, 8}) {
         announced<T, I> matrix(model, {});
-        ASSERT_EQ(matrix.prepare(op, how, expected_calls), 0);
-        std::vector<T> y(n, not_a_number<T>());
-        ASSERT_EQ(call::mv(op, T(1), matrix, how, x.data(), T{}, y.data()), 0);
-        if (first.empty()) first = y;
-        ASSERT_TRUE(close(y, first, 0)) << "budget " << budget;
+        {
+          const budget_scope scope(budget_of_analysis);
+          ASSERT_EQ(matrix.prepare(op, how, expected_calls), 0);
+        }
+        std::vector<T> first;
+        for (const int budget : budgets) {
+          const budget_scope scope(budget);
+          std::vector<T> y(n, not_a_number<T>());
+          ASSERT_EQ(call::mv(op, T(1), matrix, how, x.data(), T{}, y.data()), 0);
+          if (first.empty()) first = y;
+          ASSERT_TRUE(close(y, first, 0)) << "budget " << budget;
+        }
+        EXPECT_TRUE(close(first, product, tolerance<T>(2 * per_row, 40)));
       }
-      EXPECT_TRUE(close(first, product, tolerance<T>(2 * per_row, 40)));
     }
   }
 }

@@ -81,16 +81,16 @@ TEST(Hints, OfOneCallReplaceEachOther) {
 
 TEST(Optimize, PreparesEveryHintThatHasAnAnalysis) {
   const held_matrix<double, std::int32_t> matrix(random_matrix<double>(2, 2, 2, 12), {});
-  ozr_sparse_set_mm_hint_i4(matrix, 11, general, OZR_SPARSE_ROW_MAJOR, 4, 1);
-  ozr_sparse_set_mv_hint_i4(matrix, 10, general, 1);
-  ozr_sparse_set_mv_hint_i4(matrix, 12, general, 1);
-  ozr_sparse_set_trsv_hint_i4(matrix, 11, symmetric, 1);
+  ozr_sparse_set_mm_hint_i4(matrix, 11, general, OZR_SPARSE_ROW_MAJOR, 4, 100);
+  ozr_sparse_set_mv_hint_i4(matrix, 10, general, 100);
+  ozr_sparse_set_mv_hint_i4(matrix, 12, general, 100);
+  ozr_sparse_set_trsv_hint_i4(matrix, 11, symmetric, 100);
   ozr_sparse_set_trsm_hint_i4(matrix, 10, symmetric, OZR_SPARSE_ROW_MAJOR, 4, 1);  // has no analysis
   EXPECT_EQ(ozr_sparse_optimize_i4(matrix), OZR_SPARSE_SUCCESS);
-  EXPECT_NE(matrix->transposed_storage, nullptr);
+  for (const plan_list list : {mm_plans, mv_plans, trsv_plans})
+    EXPECT_NE(matrix->plans[list]->callback, nullptr) << "list " << list;
 
   // Other values: nothing that was prepared holds any more.
-  EXPECT_NE(matrix->plans[trsv_plans]->callback, nullptr);
   ASSERT_EQ(ozr_sparse_d_set_values_i4(matrix, 0, nullptr, nullptr, nullptr), 0);
   EXPECT_EQ(matrix->plans[trsv_plans]->callback, nullptr);
 }

@@ -1,12 +1,12 @@
 // Slices and slabs are sparse results, too: one pass counts what each group of rows needs, another one fills
-// it in. The choice between them goes by the memory that a product has to read, and by how long it would take
-// with the rows as they are.
+// it in. The choice between them goes by how long the announced products take with each, the copy included.
 #include "src/sparse/optimize/packed_copies.h"
 
 #include <algorithm>
 #include <limits>
 
 #include "common/element.h"
+#include "src/sparse/optimize/worth.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/two_pass.h"
@@ -27,6 +27,12 @@ struct source {
   T value(std::int64_t position) const {
     return conjugated ? conjugate(rows.values[position]) : rows.values[position];
   }
+  std::int64_t width_of(std::int64_t group) const {
+    const range own = rows_of(group);
+    std::int64_t width = 0;
+    for (std::int64_t row = own.begin; row < own.end; ++row) width = std::max(width, rows.length(row));
+    return width;
+  }
   std::int64_t longest_group() const {
     std::int64_t longest = 0;
     for (std::int64_t group = 0; group < groups(); ++group) {
@@ -42,9 +48,7 @@ void pack_slices(const source<T, I>& from, const range& groups, const sparse_res
   for (std::int64_t group = groups.begin; group < groups.end; ++group) {
     const range own = from.rows_of(group);
     if (to.pass == result_pass::count) {
-      std::int64_t width = 0;
-      for (std::int64_t row = own.begin; row < own.end; ++row) width = std::max(width, from.rows.length(row));
-      const std::int64_t entries = width * packed_height;
+      const std::int64_t entries = from.width_of(group) * packed_height;
       to.row_start[group + 1] = fits<I>(entries) ? static_cast<I>(entries) : std::numeric_limits<I>::max();
       continue;
     }
@@ -71,12 +75,14 @@ std::int64_t place_of(I diagonal, const I* list, std::int64_t length, std::int64
 }
 
 // The diagonals of a group in ascending order, each as its column in the group's first row. Returns
-// their number.
+// their number, or one above `most` when there are too many.
 template <class T, class I>
-std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* found) {
+std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* found,
+                            std::int64_t most = std::numeric_limits<std::int64_t>::max()) {
   const range own = from.rows_of(group);
   std::int64_t known = 0;
   for (std::int64_t row = own.begin; row < own.end; ++row) {
+    if (from.rows.length(row) > most) return most + 1;
     std::int64_t count = known, next = 0;
     for (std::int64_t p = from.rows.begin(row), end = from.rows.end(row); p < end; ++p) {
       const I diagonal = static_cast<I>(from.rows.column(p) - (row - own.begin));
@@ -92,6 +98,7 @@ std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* fou
     std::sort(added, found + count);
     known = std::unique(added, found + count) - found;
     std::inplace_merge(found, added, found + known);
+    if (known > most) break;
   }
   return known;
 }
@@ -147,30 +154,90 @@ constexpr packing<T, I> slabs = {packed_height, pack_slabs<T, I>};
 
 enum class choice { rows, slices, slabs };
 
-// Leaves the counts of both ways, as far as it got.
-template <class T, class I>
-choice choose(const source<T, I>& from, line_arrays<I, T>& sliced, line_arrays<I, T>& slabbed) {
-  constexpr result_request counts = decode_stage(OZR_SPARSE_COUNT, false);
-  if (slabs<T, I>.run(counts, from, slabbed) != status::success ||
-      slices<T, I>.run(counts, from, sliced) != status::success) {
-    return choice::rows;
-  }
-  const std::int64_t rows = from.rows.lines, entries = from.rows.total();
-  const auto bytes = [](std::int64_t lines, std::int64_t indices, std::int64_t values) {
-    return static_cast<double>((lines + indices + 1) * sizeof(I) + values * sizeof(T));
-  };
-  const std::int64_t in_slices = sliced.row_start[from.groups()], in_slabs = slabbed.row_start[from.groups()];
-  const double row_bytes = bytes(rows, entries, entries);
-  if (bytes(from.groups(), in_slabs, in_slabs * packed_height) < 1.05 * row_bytes) return choice::slabs;
-  if (bytes(from.groups(), in_slices, in_slices) < row_bytes) return choice::slices;
+// How long one thread takes for the entries of slices, and for the diagonals of slabs. Both are measured in tenths of an
+// entry that is read in its row.
+template <class T>
+work_time slice_time(std::int64_t entries) {
+  constexpr std::int64_t tenths[] = {8, 9, 5, 7};
+  return lines_time<T>(0, entries * tenths[type_index<T>] / 10);
+}
+template <class T>
+work_time slab_time(std::int64_t diagonals) {
+  constexpr std::int64_t tenths[] = {30, 40, 30, 50};
+  return lines_time<T>(0, diagonals * tenths[type_index<T>] / 10);
+}
 
-  // What reading the rows as they are takes, in entries of a slice. Each row costs its start and, where there are
-  // more of them than the processor remembers, a wrong guess if it is no longer as long as the one before.
-  constexpr std::int64_t row_cost = 3, guess_cost = 25, remembered_rows = 16384;
+// What some groups take as parts of the rows that they are, of slices and of slabs.
+struct sampled_times {
+  work_time by_rows{}, by_slices{}, by_slabs{};
+};
+template <class T, class I>
+sampled_times look_at_groups(const source<T, I>& from) {
+  constexpr std::int64_t most_samples = 8, groups_per_sample = 32;
+  const std::int64_t samples = std::min(most_samples, from.groups() / groups_per_sample + 1);
+  const workspace<I> found(from.longest_group());
+  sampled_times times;
+  for (std::int64_t sample = 0; found && sample < samples; ++sample) {
+    const std::int64_t group = sample * from.groups() / samples;
+    const range own = from.rows_of(group);
+    const std::int64_t entries = from.rows.end(own.end - 1) - from.rows.begin(own.begin);
+    times.by_rows += lines_time<T>(own.size(), entries);
+    times.by_slices += slice_time<T>(from.width_of(group) * packed_height);
+    // Few entries of neighbouring rows lie on common diagonals as a rule, which the first rows of a group show.
+    const std::int64_t most = entries / 2, diagonals = find_diagonals(from, group, found.data(), most);
+    times.by_slabs += slab_time<T>(diagonals > most ? entries : diagonals);
+  }
+  return times;
+}
+
+// Reading the rows as they are costs more where their ends can't be foreseen: there are more of them than the
+// processor remembers, and they differ in length.
+template <class T, class I>
+work_time row_time(const source<T, I>& from) {
+  constexpr std::int64_t remembered_rows = 16384, guess_cost = 20;  // in entries
+  const std::int64_t rows = from.rows.lines;
   std::int64_t changes = 0;
   for (std::int64_t row = 1; row < rows && rows > remembered_rows * thread_budget(); ++row)
     changes += from.rows.length(row) != from.rows.length(row - 1);
-  return in_slices < entries + row_cost * rows + guess_cost * changes ? choice::slices : choice::rows;
+  return lines_time<T>(rows, from.rows.total() + guess_cost * changes);
+}
+
+// Leaves the counts of the way that was chosen.
+template <class T, class I>
+choice choose(const source<T, I>& from, std::int64_t expected_calls, line_arrays<I, T>& sliced,
+              line_arrays<I, T>& slabbed) {
+  // One thread makes copies as fast as several: their memory is new. Both take as long as so many products with the
+  // rows as they are.
+  constexpr int slicing = 3, finding_diagonals = 9;
+  const work_time by_rows = element_time<T>(from.rows);
+  work_time now = shared_time(by_rows);
+  // Threads that share a product wait for memory, too, which no copy changes.
+  const double least_gain = now < by_rows ? 1.4 : 1.1;
+  const auto saved = [&](work_time by_copy, int making) {
+    return static_cast<double>(expected_calls) * (now - least_gain * shared_time(by_copy)) - making * by_rows;
+  };
+  constexpr work_time nothing{};
+  if (from.rows.lines == 0 || saved(by_rows / 4, slicing) <= nothing) return choice::rows;
+
+  const sampled_times sample = look_at_groups(from);
+  const double slab_share = sample.by_slabs / sample.by_rows;
+  // Real elements of x that lie anywhere come no faster for slices than for rows.
+  constexpr std::int64_t first_cache = 32768;
+  const bool waits_for_x =
+      !is_complex<T> && slab_share > 1 && from.rows.width * std::int64_t{sizeof(T)} > first_cache;
+  const double wait = waits_for_x ? 1.5 : 1;
+  now = shared_time(row_time(from));
+  const work_time by_slabs = saved(slab_share * by_rows, finding_diagonals),
+                  by_slices = saved(wait * sample.by_slices / sample.by_rows * by_rows, slicing);
+
+  constexpr result_request counts = decode_stage(OZR_SPARSE_COUNT, false);
+  if (by_slabs > std::max(by_slices, nothing) && slabs<T, I>.run(counts, from, slabbed) == status::success &&
+      saved(slab_time<T>(slabbed.row_start[from.groups()]), finding_diagonals) > nothing)
+    return choice::slabs;
+  if (by_slices > nothing && slices<T, I>.run(counts, from, sliced) == status::success &&
+      saved(wait * slice_time<T>(sliced.row_start[from.groups()]), slicing) > nothing)
+    return choice::slices;
+  return choice::rows;
 }
 
 template <class T, class I>
@@ -201,14 +268,20 @@ status multiply(const handle<I>& matrix, const plan_node<I>& plan, const dense_p
   const Product<T, I> product = {{from->rows, from->columns, copy.start, copy.index,
                                   static_cast<const T*>(copy.values), plan.op == operation::conj_transposed,
                                   p.alpha, p.in, p.beta, p.out}};
-  // As many entries take that long when they are read row by row.
-  constexpr std::int64_t tenths = Copy == &analysis_block<I>::slab_copy ? 4 * packed_height : 8;
-  for_row_ranges(copy.count, lines_time<T>(0, copy.start[copy.count] * tenths / 10),
+  const std::int64_t size = copy.start[copy.count];
+  const work_time work = Copy == &analysis_block<I>::slab_copy ? slab_time<T>(size) : slice_time<T>(size);
+  for_row_ranges(copy.count, work,
                  [&](std::int64_t begin, std::int64_t end) { core::run(product, begin, end); });
   return status::success;
 }
 
 }  // namespace
+
+template <class T, class I>
+bool suits_copies(const operand<T, I>& rows, I expected_calls) {
+  line_arrays<I, T> sliced, slabbed;
+  return choose(source<T, I>{rows, false}, expected_calls, sliced, slabbed) != choice::rows;
+}
 
 template <class T, class I>
 status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
@@ -219,7 +292,7 @@ status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expect
   line_arrays<I, T> sliced, slabbed;
   const choice chosen = expected_calls == asks_for_slices  ? choice::slices
                         : expected_calls == asks_for_slabs ? choice::slabs
-                                                           : choose(from, sliced, slabbed);
+                                                           : choose(from, expected_calls, sliced, slabbed);
   if (chosen == choice::rows || (chosen == choice::slabs && !may_use_slabs)) return status::success;
   if (!ensure_analysis_block(of)) return status::no_memory;
   if (chosen == choice::slices) {
@@ -233,7 +306,8 @@ status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expect
   return done;
 }
 
-#define OZR_INSTANTIATE(p, T, w, I) \
+#define OZR_INSTANTIATE(p, T, w, I)                    \
+  template bool suits_copies(const operand<T, I>&, I); \
   template status pack(storage<I>&, const operand<T, I>&, bool, I, bool, prepared_product<T, I>*&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
 

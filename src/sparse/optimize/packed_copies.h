@@ -7,6 +7,10 @@
 
 namespace ozr::sparse {
 
+// Whether so many products with a matrix of such lines, which lie one behind the other, would be faster with a copy.
+template <class T, class I>
+bool suits_copies(const operand<T, I>& rows, I expected_calls);
+
 // Prepares the storage of an operation for many products with a vector, and says by which function: null when
 // the lines are the better choice. Expected calls of 199 and 299 ask for slices and for slabs. `values` are
 // the conjugated ones when `conjugated` is set. After a failure there is no copy.

@@ -5,6 +5,7 @@
 #include "src/sparse/call.h"
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/packed_copies.h"
+#include "src/sparse/optimize/worth.h"
 #include "src/sparse/storage.h"
 #include "src/sparse/transpose.h"
 #include "src/sparse/triangle.h"
@@ -39,6 +40,15 @@ status multiply_prepared(const handle<I>& matrix, const plan_node<I>& plan,
                          const dense_product<T, I>& product) {
   const dense_product<T, I> whole = with_prepared_operand(matrix, plan, product);
   if (!whole.a.row_start || whole.a.is_pattern()) return status::failed;
+  multiply(whole);
+  return status::success;
+}
+
+// For calls that are too few for more.
+template <class T, class I>
+status multiply_stored(const handle<I>& matrix, const plan_node<I>&, const dense_product<T, I>& product) {
+  dense_product<T, I> whole = product;
+  whole.a = operand<T, I>(matrix.format, *matrix.storage);
   multiply(whole);
   return status::success;
 }
@@ -78,9 +88,34 @@ preparation preparation_for(const handle<I>& matrix, plan_list list, const plan_
   return is_stored && plan.op != operation::conj_transposed ? preparation::lines : preparation::none;
 }
 
+// Whether the calls of a plan are worth a copy that threads can share out. Without one a single thread scatters the
+// entries into the output.
+template <class T, class I>
+bool is_worth_threads_copy(const handle<I>& matrix, const plan_node<I>& plan, double scattering,
+                           double copying) {
+  const work_time walk = element_time<T>(row_view<I>(matrix));
+  const double columns = 1 + static_cast<double>(plan.dense_columns / 4);
+  return pays(plan.expected_calls, scattering * columns * walk, shared_time(columns * walk), copying * walk);
+}
+
 template <class T, class I>
 status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
   const bool transposed = plan.op != operation::plain;
+  const bool may_pack = matrix.format == storage_format::csr && list != mm_plans &&
+                        plan.how.type == matrix_type::general && matrix.memory == memory_hint::copies;
+  bool stays_stored = false;
+  if (transposed && plan.how.type == matrix_type::general) {
+    const operand<T, I> stored(matrix.format, *matrix.storage);
+    if (stored.is_pattern()) return status::failed;
+    stays_stored = !is_worth_threads_copy<T>(matrix, plan, 1, 9);
+    // One thread gains by a copy for vectors alone. Where the stored rows suit one, those of the transposed matrix
+    // mostly do as well; making it takes three times as long.
+    if (stays_stored &&
+        !(may_pack && stored.contiguous && suits_copies<T, I>(stored, plan.expected_calls / 3))) {
+      set_function(plan, multiply_stored<T, I>);
+      return status::success;
+    }
+  }
   if (transposed) {
     const status made = ensure_transposed(matrix, plan.op);
     if (made != status::success) return made;
@@ -89,8 +124,6 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
   if (!rows.row_start || rows.is_pattern()) return status::failed;
   prepared_product<T, I>* function = nullptr;
   status packed = status::success;
-  const bool may_pack = matrix.format == storage_format::csr && list != mm_plans &&
-                        plan.how.type == matrix_type::general && matrix.memory == memory_hint::copies;
   if (may_pack) {
     packed = pack(transposed ? *matrix.transposed_storage : *matrix.storage, rows,
                   is_complex<T> && plan.op == operation::conj_transposed, plan.expected_calls,
@@ -98,7 +131,7 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
     // The first time a plan does without its copy. Whoever asks again learns why there is none.
     if (!plan.callback) packed = status::success;
   }
-  if (!function) function = multiply_prepared<T, I>;
+  if (!function) function = stays_stored ? multiply_stored<T, I> : multiply_prepared<T, I>;
   set_function(plan, function);
   return packed;
 }
@@ -106,6 +139,10 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (operand<T, I>(matrix.format, *matrix.storage).is_pattern()) return status::failed;
+  if (!is_worth_threads_copy<T>(matrix, plan, 1.1, 15)) {
+    set_function(plan, multiply_stored<T, I>);
+    return status::success;
+  }
   const status made = ensure_triangle(matrix, plan.how.fill);
   if (made != status::success) return made;
   set_function(plan, multiply_prepared<T, I>);

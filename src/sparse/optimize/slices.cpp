@@ -82,15 +82,20 @@ std::int64_t entries_of(const triangle_pattern<I>& side, std::int64_t rows) {
   return entries;
 }
 
+// Much longer rows than the average are kept apart.
+std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows) {
+  constexpr std::int64_t least_length = 256, times_average = 16;
+  return least_length + times_average * entries / rows;
+}
+
 // Takes out the rows that are much longer than the average.
 template <class T, class I>
 status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side,
                   packed_side<I>& packed) {
-  constexpr std::int64_t least_length = 256, times_average = 16;
   const std::int64_t rows = schedule.rows(), groups = schedule.group_count;
   const std::int64_t entries = entries_of(side, rows);
   std::int64_t count = 0;
-  const std::int64_t longest = least_length + times_average * entries / rows;
+  const std::int64_t longest = longest_in_slices(entries, rows);
   const auto is_long = [&](std::int64_t row) { return side.end(row) - side.begin(row) > longest; };
   for (std::int64_t row = 0; row < rows; ++row) count += is_long(row);
   // With many of them, there would be more places for sums than entries.
@@ -311,21 +316,33 @@ status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_row
 }
 
 template <class I>
-double padding_of(const solve_schedule<I>& schedule, bool lower, const triangle_pattern<I>& side) {
-  const std::int64_t count = schedule.group_first_slice[schedule.group_count];
-  const std::int64_t held =
-      (lower ? schedule.lower : schedule.upper).slices[count].first_slot * packed_height;
-  // At the end of each row, one thread that goes by rows loses the time of three entries, once there are too many rows
-  // for the processor to foresee where they end.
-  constexpr std::int64_t foreseen = 16384, lost = 3;
-  const std::int64_t rows = schedule.rows(), entries = entries_of(side, rows);
-  return static_cast<double>(held - (rows > foreseen ? lost * rows : 0)) /
-         static_cast<double>(std::max<std::int64_t>(entries, 1));
+double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t rows,
+                      const sweep_costs& costs) {
+  constexpr std::int64_t foreseen_rows = 16384;
+  const std::int64_t entries = entries_of(side, rows), longest = longest_in_slices(entries, rows);
+  std::int64_t surprises = 0, outer = 0, inner = 0, length_before = 0;
+  for (std::int64_t first = 0; first < rows; first += packed_height) {
+    const range slice_rows = {first, std::min(first + packed_height, rows)};
+    std::int64_t outer_width = 0, inner_width = 0;
+    for (std::int64_t row = slice_rows.begin; row < slice_rows.end; ++row) {
+      const std::int64_t length = side.end(row) - side.begin(row);
+      surprises += length != std::exchange(length_before, length);
+      const row_entries own = divide_row(side, lower, slice_rows, row);
+      if (length <= longest) outer_width = std::max(outer_width, own.outer.size());
+      inner_width = std::max(inner_width, own.inner.size());
+    }
+    outer += outer_width;
+    inner += inner_width;
+  }
+  if (rows <= foreseen_rows) surprises = 0;
+  const auto time = [](double each, std::int64_t count) { return each * static_cast<double>(count); };
+  return 1 - (time(costs.packed_row, rows) + time(costs.outer, outer) + time(costs.inner, inner)) /
+                 (time(costs.row, rows) + time(1, entries) + time(costs.surprise, surprises));
 }
 
-#define OZR_INSTANTIATE_PADDING(w, I) \
-  template double padding_of(const solve_schedule<I>&, bool, const triangle_pattern<I>&);
-OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE_PADDING)
+#define OZR_INSTANTIATE_GAIN(w, I) \
+  template double gain_of_slices(const triangle_pattern<I>&, bool, std::int64_t, const sweep_costs&);
+OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE_GAIN)
 #define OZR_INSTANTIATE(p, T, w, I) \
   template status ensure_slices(solve_schedule<I>&, bool, const triangle_rows<T, I>&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)

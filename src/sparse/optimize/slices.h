@@ -10,9 +10,16 @@ namespace ozr::sparse {
 template <class T, class I>
 status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side);
 
-// How many values the slices of a side hold for each entry of its rows, without those that make up for the time that
-// the rows themselves take.
+// What a sweep of one thread takes for one side of the diagonal, measured in entries that it reads row by row.
+struct sweep_costs {
+  double row, surprise;  // by rows; a surprise is the end of a row that the processor can't foresee
+  double packed_row, outer, inner;  // along slices, with their slots
+};
+inline constexpr sweep_costs solve_costs = {2.8, 13, 3.3, 3, 10}, step_costs = {1, 3, 1.5, 2, 4};
+
+// The share of the time that slices save one thread; below 0 where they lose.
 template <class I>
-double padding_of(const solve_schedule<I>& schedule, bool lower, const triangle_pattern<I>& side);
+double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t rows,
+                      const sweep_costs& costs);
 
 }  // namespace ozr::sparse

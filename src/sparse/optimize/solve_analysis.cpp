@@ -249,42 +249,57 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
   return true;
 }
 
+// Makes a schedule where there is none and where it may pay: by threads that share the rows, or by slices that gain one
+// thread a share of each call. It takes as long as `cost` calls by rows, slices included.
+template <class I>
+status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, double gain, I expected_calls,
+                     int cost, solve_schedule<I>*& place, bool& is_faster) {
+  const bool has_threads = rows > least_saved_rows && thread_budget() > 1;
+  status done = status::success;
+  if (!place && (has_threads || gain * static_cast<double>(expected_calls) > cost)) {
+    record_owner<solve_schedule<I>> made;
+    done = make_schedule(entries, rows, made);
+    place = made.release();
+  }
+  is_faster = place && (gain > 0 || (has_threads && place->threads > 1));
+  return done;
+}
+
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
+  // How many solves by rows it takes to sort the rows and find the diagonal, to complete the triangle, and to make a
+  // schedule with its slices.
+  constexpr I worth_sorted_rows = 4, worth_a_triangle = 16, worth_a_schedule = 40;
   const fill_mode fill = plan.how.fill;
   // The place for the completed triangle may hold no more than a schedule.
   storage<I>*& keeper = triangle_of(matrix, fill);
   if (!keeper) keeper = new_storage<I>().release();
   if (!keeper) return status::no_memory;
-  status done = prepare_diagonal(matrix, *matrix.storage, plan.how);
-  if (done == status::success && plan.op != operation::plain) done = ensure_triangle(matrix, fill);
-  if (done != status::success) return done;
-
-  // A single thread only gains from the slices.
-  constexpr int worth_a_schedule = 4, worth_the_slices = 64;
-  const bool has_threads = matrix.rows > least_saved_rows && thread_budget() > 1,
-             pays_alone = plan.expected_calls >= worth_the_slices;
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
-  if (!schedule && matrix.rows > 0 && matrix.memory == memory_hint::copies &&
-      (pays_alone || (has_threads && plan.expected_calls >= worth_a_schedule))) {
-    record_owner<solve_schedule<I>> made;
-    done = make_schedule(scheduled_entries<T>(*matrix.storage, fill), matrix.rows, made);
-    if (done != status::success) return done;
-    if (made->threads > 1 || pays_alone) schedule = made.release();
-  }
+  const bool transposed = plan.op != operation::plain;
+  if (!schedule && plan.expected_calls < (transposed ? worth_a_triangle : worth_sorted_rows))
+    return check_diagonal<T>(matrix, plan.how);
+
+  status done = prepare_diagonal(matrix, *matrix.storage, plan.how);
+  if (done == status::success && transposed) done = ensure_triangle(matrix, fill);
+  if (done != status::success) return done;
+  set_function(plan, substitute<T, I>);
+  if (matrix.rows == 0 ||
+      (!schedule && (matrix.memory != memory_hint::copies || plan.expected_calls < worth_a_schedule)))
+    return status::success;
+
   const bool lower = solves_lower(plan);
+  const triangle_rows<T, I> side = side_of<T>(solved_storage(matrix, plan), lower);
   bool is_faster = false;
-  if (schedule) {
-    const triangle_rows<T, I> side = side_of<T>(solved_storage(matrix, plan), lower);
-    done = ensure_slices(*schedule, lower, side);
-    if (done != status::success) return done;
-    constexpr double most_padding = 1.6;  // that one thread should read in place of the rows
-    is_faster = (has_threads && schedule->threads > 1) || padding_of(*schedule, lower, side) <= most_padding;
-  }
-  if (is_faster && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
-    return status::no_memory;
-  set_function(plan, is_faster ? solve_along_schedule<T, I> : substitute<T, I>);
-  return status::success;
+  done = find_schedule<I>(scheduled_entries<T>(*matrix.storage, fill), matrix.rows,
+                          gain_of_slices(side, lower, matrix.rows, solve_costs), plan.expected_calls,
+                          worth_a_schedule, schedule, is_faster);
+  if (done != status::success || !is_faster) return done;
+  done = ensure_slices(*schedule, lower, side);
+  if (done == status::success && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
+    done = status::no_memory;
+  if (done == status::success) set_function(plan, solve_along_schedule<T, I>);
+  return done;
 }
 
 template <class I>
@@ -304,31 +319,13 @@ status prepare_csr_trsv(handle<I>& matrix, plan_node<I>& plan) {
   });
 }
 
-// A schedule with all that a step reads and writes, even where it has a single task.
+// Makes sure of all that a step along the schedule reads and writes.
 template <class T, class I>
-status ensure_step_schedule(handle<I>& matrix, const descriptor& how) {
+status ensure_step_slices(const handle<I>& matrix, const descriptor& how, solve_schedule<I>& schedule) {
   const storage<I>& whole = *whole_matrix(matrix, how.fill);
-  solve_schedule<I>*& schedule = whole.analysis->schedule;
-  if (!schedule) {
-    record_owner<solve_schedule<I>> made;
-    const status done = make_schedule(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, made);
-    if (done != status::success) return done;
-    schedule = made.release();
-  }
-  if (!ensure_vectors<T>(matrix, how, *schedule)) return status::no_memory;
-  const status lower = ensure_slices(*schedule, true, side_of<T>(whole, true));
-  return lower == status::success ? ensure_slices(*schedule, false, side_of<T>(whole, false)) : lower;
-}
-
-// Whether threads share the schedule's slices, or one of them reads less padding than it is worth.
-template <class T, class I>
-bool beats_steps_by_rows(const storage<I>& whole) {
-  const solve_schedule<I>& schedule = *schedule_of(&whole);
-  constexpr double most_padding = 2.6;
-  const double padding = (padding_of(schedule, true, side_of<T>(whole, true)) +
-                          padding_of(schedule, false, side_of<T>(whole, false))) /
-                         2;
-  return (thread_budget() > 1 && schedule.threads > 1) || padding <= most_padding;
+  if (!ensure_vectors<T>(matrix, how, schedule)) return status::no_memory;
+  const status lower = ensure_slices(schedule, true, side_of<T>(whole, true));
+  return lower == status::success ? ensure_slices(schedule, false, side_of<T>(whole, false)) : lower;
 }
 
 template <class I>
@@ -340,15 +337,26 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   }
   const bool is_whole = how.fill == fill_mode::full;
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
-  const status analysed = prepare_diagonal(matrix, *matrix.storage, how);
-  if (analysed != status::success) return analysed;
-  const status completed = is_whole ? status::success : ensure_triangle(matrix, how.fill);
-  if (completed != status::success) return completed;
-  if (!ensure_analysis_block(*whole_matrix(matrix, how.fill))) return status::no_memory;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    const status scheduled = matrix.rows > 0 ? ensure_step_schedule<T>(matrix, how) : status::success;
-    if (scheduled != status::success) return scheduled;
-    const bool is_faster = matrix.rows == 0 || beats_steps_by_rows<T>(*whole_matrix(matrix, how.fill));
+    constexpr I worth_a_look = 32;  // at the diagonal, and at what slices would gain
+    if (plan.expected_calls < worth_a_look) return check_diagonal<T>(matrix, how);
+    status done = prepare_diagonal(matrix, *matrix.storage, how);
+    if (done == status::success && !is_whole) done = ensure_triangle(matrix, how.fill);
+    if (done != status::success) return done;
+    storage<I>& whole = *whole_matrix(matrix, how.fill);
+    if (!ensure_analysis_block(whole)) return status::no_memory;
+    bool is_faster = matrix.rows == 0;
+    if (!is_faster) {
+      constexpr int schedule_cost = 9;
+      double gain = -0.1;  // for what isn't foreseen
+      for (const bool lower : {false, true})
+        gain += gain_of_slices(side_of<T>(whole, lower), lower, matrix.rows, step_costs) / 2;
+      done = find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, gain,
+                              plan.expected_calls, schedule_cost, whole.analysis->schedule, is_faster);
+      if (done == status::success && is_faster)
+        done = ensure_step_slices<T>(matrix, how, *whole.analysis->schedule);
+      if (done != status::success) return done;
+    }
     set_function(plan, is_faster ? step_along_schedule<T, I> : step_along_rows<T, I>);
     plan.mv_callback = plan.callback;
     return status::success;
