@@ -4,6 +4,7 @@
 
 #include "common/element.h"
 #include "common/share.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/sparse/call.h"
@@ -37,10 +38,11 @@ T dot(std::int64_t n, const T* x, const T* y) {
 // Real vectors are cut into the same pieces for every budget.
 template <class T>
 T shared_dot(std::int64_t n, const T* x, const T* y) {
-  constexpr std::int64_t pieces = 64, least_shared_elements = 65536;
-  if (is_complex<T> || n < least_shared_elements) return dot(n, x, y);
+  constexpr std::int64_t pieces = 64;
+  const work_time work = transfer_time<T>(2 * n);
+  if (is_complex<T> || !is_worth_threads(work)) return dot(n, x, y);
   T sums[pieces];
-  parallel_pieces(thread_budget(), pieces, [&](std::int64_t piece) {
+  parallel_pieces(threads_worth(work, thread_budget()), pieces, [&](std::int64_t piece) {
     const range own = share(piece, pieces, n);
     sums[piece] = dot(own.size(), x + own.begin, y + own.begin);
   });

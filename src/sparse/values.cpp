@@ -24,10 +24,11 @@ void drop_values(diagonal_record<I>& record) {
   }
 }
 
-// Schedules keep everything but their slices.
+// Copies for products keep the places of their values, and schedules everything but their slices.
 template <class I>
 void drop_values(analysis_block<I>& block) {
-  for (packed_copy<I>** copy : {&block.slab_copy, &block.sliced_copy}) release(std::exchange(*copy, nullptr));
+  for (packed_copy<I>* copy : {block.slab_copy, block.sliced_copy})
+    if (copy) drop(copy->values);
   if (!block.schedule) return;
   release(block.schedule->lower);
   release(block.schedule->upper);

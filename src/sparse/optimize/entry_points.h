@@ -1,4 +1,5 @@
-// The analyses, as the core's optimise step calls them for every plan: it finds them by their names.
+// The analyses, one for each format and routine. The optimise step calls them for every plan; their names are exported
+// for callers that prepare single plans.
 #pragma once
 
 #include "common/sparse/records.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "common/element.h"
 #include "src/sparse/optimize/worth.h"
@@ -103,18 +104,20 @@ std::int64_t find_diagonals(const source<T, I>& from, std::int64_t group, I* fou
   return known;
 }
 
-// The marks are room for the diagonals of a group.
+// The marks are room for the diagonals of a group. Those of a copy that only gets new values are there.
 template <class T, class I>
 void pack_slabs(const source<T, I>& from, const range& groups, const sparse_result<T, I>& to) {
-  I* const found = to.marks;
   for (std::int64_t group = groups.begin; group < groups.end; ++group) {
-    const std::int64_t count = find_diagonals(from, group, found);
+    const bool are_known = to.pass == result_pass::values;
+    const I* const found = are_known ? to.col_index + to.row_start[group] : to.marks;
+    const std::int64_t count =
+        are_known ? to.row_start[group + 1] - to.row_start[group] : find_diagonals(from, group, to.marks);
     if (to.pass == result_pass::count) {
       to.row_start[group + 1] = static_cast<I>(count);
       continue;
     }
     const std::int64_t first = to.row_start[group];
-    std::copy_n(found, count, to.col_index + first);
+    if (!are_known) std::copy_n(found, count, to.col_index + first);
     T* const values = to.values + first * packed_height;
     std::fill_n(values, count * packed_height, T(0));
     const range own = from.rows_of(group);
@@ -240,15 +243,22 @@ choice choose(const source<T, I>& from, std::int64_t expected_calls, line_arrays
   return choice::rows;
 }
 
+// A copy that has lost its values keeps its places for the new ones.
 template <class T, class I>
 status keep_copy(const source<T, I>& from, const packing<T, I>& how, line_arrays<I, T>& arrays,
                  packed_copy<I>*& place) {
-  if (place) return status::success;
-  record_owner<packed_copy<I>> copy = new_record<packed_copy<I>>();
-  if (!copy) return status::no_memory;
-  const bool has_counts = static_cast<bool>(arrays.row_start);
-  const status done =
-      how.run(decode_stage(has_counts ? OZR_SPARSE_FINISH : OZR_SPARSE_WHOLE, false), from, arrays);
+  if (place && place->values) return status::success;
+  record_owner<packed_copy<I>> copy(std::exchange(place, nullptr));
+  std::int32_t stage = arrays.row_start ? OZR_SPARSE_FINISH : OZR_SPARSE_WHOLE;
+  const bool has_places = static_cast<bool>(copy);
+  if (has_places) {
+    arrays.row_start = workspace<I>::of_owner(std::exchange(copy->start, nullptr));
+    arrays.col_index = workspace<I>::of_owner(std::exchange(copy->index, nullptr));
+    stage = OZR_SPARSE_FINISH;
+  } else if (!(copy = new_record<packed_copy<I>>())) {
+    return status::no_memory;
+  }
+  const status done = how.run(decode_stage(stage, has_places), from, arrays);
   if (done != status::success) return done;
   copy->count = static_cast<I>(from.groups());
   copy->height = static_cast<I>(how.entry_size == 1 ? packed_height : from.rows.lines % packed_height);
@@ -287,22 +297,25 @@ template <class T, class I>
 status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
             prepared_product<T, I>*& function) {
   constexpr I asks_for_slices = 199, asks_for_slabs = 299;
-  function = nullptr;
+  constexpr auto with_slices = multiply<sliced_product, T, I, &analysis_block<I>::sliced_copy>;
+  constexpr auto with_slabs = multiply<slab_product, T, I, &analysis_block<I>::slab_copy>;
   const source<T, I> from = {rows, conjugated};
   line_arrays<I, T> sliced, slabbed;
-  const choice chosen = expected_calls == asks_for_slices  ? choice::slices
-                        : expected_calls == asks_for_slabs ? choice::slabs
-                                                           : choose(from, expected_calls, sliced, slabbed);
+  prepared_product<T, I>* const before = std::exchange(function, nullptr);
+  const choice chosen = expected_calls == asks_for_slices || before == with_slices ? choice::slices
+                        : expected_calls == asks_for_slabs || before == with_slabs ? choice::slabs
+                        : before                                                   ? choice::rows
+                                 : choose(from, expected_calls, sliced, slabbed);
   if (chosen == choice::rows || (chosen == choice::slabs && !may_use_slabs)) return status::success;
   if (!ensure_analysis_block(of)) return status::no_memory;
   if (chosen == choice::slices) {
     const status done = keep_copy(from, slices<T, I>, sliced, of.analysis->sliced_copy);
-    if (done == status::success) function = multiply<sliced_product, T, I, &analysis_block<I>::sliced_copy>;
+    if (done == status::success) function = with_slices;
     return done;
   }
   if (rows.lines < packed_height || rows.width < packed_height) return status::failed;
   const status done = keep_copy(from, slabs<T, I>, slabbed, of.analysis->slab_copy);
-  if (done == status::success) function = multiply<slab_product, T, I, &analysis_block<I>::slab_copy>;
+  if (done == status::success) function = with_slabs;
   return done;
 }
 

@@ -13,7 +13,8 @@ bool suits_copies(const operand<T, I>& rows, I expected_calls);
 
 // Prepares the storage of an operation for many products with a vector, and says by which function: null when
 // the lines are the better choice. Expected calls of 199 and 299 ask for slices and for slabs. `values` are
-// the conjugated ones when `conjugated` is set. After a failure there is no copy.
+// the conjugated ones when `conjugated` is set. A function that an earlier analysis has chosen stays. After a failure
+// there is no copy.
 template <class T, class I>
 status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
             prepared_product<T, I>*& function);

@@ -98,6 +98,12 @@ bool is_worth_threads_copy(const handle<I>& matrix, const plan_node<I>& plan, do
   return pays(plan.expected_calls, scattering * columns * walk, shared_time(columns * walk), copying * walk);
 }
 
+// What an earlier analysis has chosen for the same announcement. Only values have changed since.
+template <class T, class I>
+prepared_product<T, I>* function_of(const plan_node<I>& plan) {
+  return reinterpret_cast<prepared_product<T, I>*>(plan.callback);
+}
+
 template <class T, class I>
 status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
   const bool transposed = plan.op != operation::plain;
@@ -107,6 +113,7 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
   if (transposed && plan.how.type == matrix_type::general) {
     const operand<T, I> stored(matrix.format, *matrix.storage);
     if (stored.is_pattern()) return status::failed;
+    if (function_of<T>(plan) == multiply_stored<T, I>) return status::success;
     stays_stored = !is_worth_threads_copy<T>(matrix, plan, 1, 9);
     // One thread gains by a copy for vectors alone. Where the stored rows suit one, those of the transposed matrix
     // mostly do as well; making it takes three times as long.
@@ -118,11 +125,14 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
   }
   if (transposed) {
     const status made = ensure_transposed(matrix, plan.op);
-    if (made != status::success) return made;
+    if (made != status::success) {
+      plan.drop_functions();
+      return made;
+    }
   }
   const operand<T, I> rows = with_prepared_operand(matrix, plan, dense_product<T, I>{}).a;
   if (!rows.row_start || rows.is_pattern()) return status::failed;
-  prepared_product<T, I>* function = nullptr;
+  prepared_product<T, I>* function = may_pack ? function_of<T>(plan) : nullptr;
   status packed = status::success;
   if (may_pack) {
     packed = pack(transposed ? *matrix.transposed_storage : *matrix.storage, rows,
