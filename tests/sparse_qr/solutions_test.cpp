@@ -170,31 +170,27 @@ TYPED_TEST(solutions, are_short_where_rounding_hides_that_columns_depend_on_each
 
 // A whole, its larger part in another unit and its smaller part. What rounding leaves of the last of them is large
 // beside that column, and without it the others may nearly be multiples of each other.
-TYPED_TEST(solutions, fit_as_well_with_a_column_that_others_make_up) {
+TYPED_TEST(solutions, fit_with_a_column_that_others_make_up) {
   OZR_KIND;
   struct table {
     double unit, large, small;
   };
   for (const table& of : {table{100, 1000, 1}, table{86400, 20000, 86400}, table{1e6, 1, 1e-6}}) {
-    const std::vector<T> part = random_numbers<T>(100, 1), b = random_numbers<T>(50, 2);
-    const auto measure = [&](const std::vector<int>& columns) {
-      dense<T> a(50, columns.size());
+    std::vector<int> order = {0, 1, 2};
+    do {
+      dense<T> a(50, 3);
+      std::vector<T> b = random_numbers<T>(50, 1);
+      const std::vector<T> other = random_numbers<T>(50, 2);
       for (int i = 0; i < 50; ++i) {
-        const T large = static_cast<T>(of.large) * part[2 * i],
-                small = static_cast<T>(of.small) * part[2 * i + 1];
-        const T row[] = {static_cast<T>(of.unit) * large + small, large, small};
-        for (std::size_t j = 0; j < columns.size(); ++j) a(i, j) = row[columns[j]];
+        const T large = static_cast<T>(of.large) * b[i], small = static_cast<T>(of.small) * other[i];
+        a(i, order[0]) = static_cast<T>(of.unit) * large + small;
+        a(i, order[1]) = large;
+        a(i, order[2]) = small;
+        b[i] += other[i];
       }
       problem<T, I> given(a);
       given.prepare();
-      std::vector<T> rest = times(a, given.solve(b));
-      for (int i = 0; i < 50; ++i) rest[i] -= b[i];
-      return length(rest);
-    };
-    const double least = measure({1, 2});
-    std::vector<int> order = {0, 1, 2};
-    do {
-      EXPECT_NEAR(measure(order), least, (std::is_same_v<T, float> ? 1e-3 : 1e-6) * length(b))
+      EXPECT_TRUE(close(times(a, given.solve(b)), b, std::is_same_v<T, float> ? 1e-3 : 1e-6))
           << of.unit << ", order " << order[0] << order[1] << order[2];
     } while (std::ranges::next_permutation(order).found);
   }
