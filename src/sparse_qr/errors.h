@@ -10,7 +10,6 @@
 #pragma once
 
 #include <cmath>
-#include <cstdint>
 #include <limits>
 
 #include "common/workspace.h"
@@ -27,25 +26,23 @@ struct error_samples_of {
 template <class T>
 using error_samples = typename error_samples_of<T>::type;
 
-// By the columns' positions.
+// Of the column at each position.
 template <class T>
 struct column_errors {
-  T largest;             // what rounding may do to a column, as a part of its length
-  workspace<T> lengths;  // infinite for a column that is to be dropped whatever is left of it
+  workspace<T> lengths;  // infinite where the column is to be dropped whatever is left of it
   workspace<error_samples<T>> samples;
 
   explicit operator bool() const { return lengths && samples; }
 };
 
-// A drowned column is one that the errors of others make up, though more is left of it than of a column that
-// depends on others of its own size.
+// A drowned column is made up by errors alone, but those of others: they are no longer small beside it.
 enum class verdict { sound, dead, drowned };
 
+// What is `left` of a column in which errors have added up to `samples`. `error` is what rounding may do to a
+// column, as a part of its length.
 template <class T>
-verdict judge(const column_errors<T>& errors, std::int64_t position, T left,
-              const error_samples<T>& samples) {
-  const T length = errors.lengths[position];
-  if (left <= errors.largest * length) return verdict::dead;
+verdict judge(T left, T length, T error, const error_samples<T>& samples) {
+  if (left <= error * length) return verdict::dead;
   const error_samples<T> part = samples / left;
   T squares = 0;
   for (int i = 0; i < samples_of_errors; ++i) squares += part[i] * part[i];

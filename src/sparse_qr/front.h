@@ -282,7 +282,8 @@ class dense_front {
   }
 
   verdict judge(std::int64_t pivot, T left, const error_samples<T>& errors) const {
-    return sparse_qr::judge(site_.errors, front_.cols[pivot], std::abs(left), errors);
+    return sparse_qr::judge(std::abs(left), site_.errors.lengths[front_.cols[pivot]],
+                            static_cast<T>(state_.rank_tol), errors);
   }
 
   // Once the j-th row of R is known in all the block's columns.

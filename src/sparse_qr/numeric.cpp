@@ -29,9 +29,9 @@ using wide = std::conditional_t<std::is_same_v<T, float>, double, long double>;
 
 // An element passes through some reflectors for each column of a front. Their errors are random, so they grow
 // with the root: in thousands of cases they took up to a tenth of this.
-template <class T, class I>
-T largest_error(const sparse_qr_state<I>& state) {
-  return 20 * std::sqrt(static_cast<T>(state.max_front_cols)) * std::numeric_limits<T>::epsilon();
+template <class T>
+double largest_error(std::int64_t front_columns) {
+  return 20 * std::sqrt(static_cast<double>(front_columns)) * std::numeric_limits<T>::epsilon();
 }
 
 // Nothing when memory is refused. R gets the length of the longest column with several entries for dead ones,
@@ -43,7 +43,7 @@ column_errors<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& m
     I entries;
   };
   const auto columns = workspace<column>::zeroed(state.cols);
-  column_errors<T> errors{largest_error<T>(state), workspace<T>(position_count(state)),
+  column_errors<T> errors{workspace<T>(position_count(state)),
                           workspace<error_samples<T>>(position_count(state))};
   if (!columns || !errors) return {};
   for (std::int64_t row = 0; row < state.rows; ++row) {
@@ -53,7 +53,7 @@ column_errors<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& m
       ++own.entries;
     }
   }
-  state.rank_tol = errors.largest;
+  state.rank_tol = largest_error<T>(state.max_front_cols);
   state.max_col_norm = 0;
   std::linear_congruential_engine<std::uint64_t, 6364136223846793005, 1442695040888963407, 0> random;
   for (std::int64_t k = 0; k < errors.lengths.size(); ++k) {
@@ -61,11 +61,10 @@ column_errors<T> measure_columns(sparse_qr_state<I>& state, const row_view<I>& m
     const auto length = static_cast<double>(std::sqrt(own.squares));
     // Columns with infinite elements aren't dead.
     errors.lengths[k] = std::min(static_cast<T>(length), std::numeric_limits<T>::max());
-    for (int i = 0; i < samples_of_errors; ++i) {
-      constexpr double unit = std::numbers::sqrt3 / (1LL << 31);  // their mean square is 1
-      errors.samples[k][i] = errors.largest * errors.lengths[k] *
-                             static_cast<T>(unit * static_cast<std::int32_t>(random() >> 32));
-    }
+    // Uniform, with that root mean square.
+    const double unit = std::numbers::sqrt3 / (1LL << 31) * state.rank_tol * errors.lengths[k];
+    for (int i = 0; i < samples_of_errors; ++i)
+      errors.samples[k][i] = static_cast<T>(unit * static_cast<std::int32_t>(random() >> 32));
     if (own.entries > 1) state.max_col_norm = std::max(state.max_col_norm, length);
   }
   if (state.max_col_norm == 0) state.max_col_norm = 1;
