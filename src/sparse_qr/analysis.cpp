@@ -90,12 +90,15 @@ class analysis {
   bool connect_columns() {
     graph_start_ = workspace<I>(positions_ + std::int64_t{1});
     const auto mark = workspace<I>::filled(positions_, no_node);
-    if (!graph_start_ || !mark) return false;
+    const workspace<bool> connects(state_.rows);
+    if (!graph_start_ || !mark || !connects) return false;
     const std::int64_t longest = longest_row_to_order_by(positions_);
+    for (std::int64_t row = 0; row < state_.rows; ++row)
+      connects[row] = matrix_.length(row) <= longest && !repeats_row_before(row);
     const auto for_each_neighbour = [&](I vertex, const auto& visit) {
       mark[vertex] = vertex;
       for_each_row(vertex, [&](I row) {
-        if (matrix_.length(row) > longest) return;
+        if (!connects[row]) return;
         for_each_position(row, [&](I other) {
           if (std::exchange(mark[other], vertex) != vertex) visit(other);
         });
@@ -117,6 +120,14 @@ class analysis {
       std::int64_t degree = 0;
       for_each_neighbour(vertex, [&](I other) { list[degree++] = other; });
       sparse::sort_row(list, degree);
+    }
+    return true;
+  }
+
+  bool repeats_row_before(std::int64_t row) const {
+    if (row == 0 || matrix_.length(row) != matrix_.length(row - 1)) return false;
+    for (std::int64_t p = matrix_.begin(row), before = matrix_.begin(row - 1); p < matrix_.end(row); ++p) {
+      if (matrix_.column(p) != matrix_.column(before++)) return false;
     }
     return true;
   }
