@@ -14,6 +14,8 @@ namespace {
 
 // A search by slices factorises so often for a few values, and analyses the matrix each time.
 constexpr double factorisations = 50;
+// Slices take time that is hard to tell, and may fail after it.
+constexpr double least_gain = 4;
 constexpr work_time analysis_time(std::int64_t rows) { return work_time(3 * static_cast<double>(rows)); }
 
 }  // namespace
@@ -28,7 +30,8 @@ template <class T>
 outcome direct_way<T>::take(const request<T>& asked) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
-  if (dense_time_ < never && dense_time_ <= slicing_time(asked.wanted)) return solve_densely(asked);
+  if (dense_time_ < never && dense_time_ <= least_gain * slicing_time(asked.wanted))
+    return solve_densely(asked);
   const outcome found = solve_by_slices(asked);
   return found.done == status::failed && dense_time_ < never ? solve_densely(asked) : found;
 }
@@ -53,7 +56,7 @@ work_time direct_way<T>::slicing_time(std::int64_t wanted) {
 template <class T>
 work_time direct_way<T>::find_slicing_time(std::int64_t wanted) {
   const std::int64_t n = op_.order;
-  if (dense_time_ < factorisations * analysis_time(n)) return never;
+  if (dense_time_ < least_gain * factorisations * analysis_time(n)) return never;
   upper_triangle<T> shifted;
   direct_factor<T> factor;
   if (!has_triangle() || !matrices().shifted(T{1}, shifted)) return never;
