@@ -2,15 +2,23 @@
 
    which      "L" for the largest values, "S" for the smallest; capitals only
    wanted     how many. More than the order of the problem means all
+   parameters OZR_EIGEN_PARAMETER_COUNT integers, as listed below
    found      how many came back: all that are wanted
-   values     ascending, for both ends of the spectrum
-   vectors    one behind the other, in the order of the values. Null where none are asked for
-   residuals  of each value
+   values     `wanted` elements; ascending, for both ends of the spectrum
+   vectors    `wanted` times the order of the problem: one behind the other, in the order of the values. Null
+              where none are asked for
+   residuals  `wanted` elements, of each value; never null
 
-   Calls answer an ozr_sparse_status: 3 for a wrong letter, size or count; 6 for other formats, for matrices
-   that differ in format, index base or descriptor, and for a B that can't be factorised; 5 when a method
-   fails, as it does on values that aren't finite. Krylov-Schur also answers 5 when a residual neither meets
-   the tolerance nor stands at the level of rounding errors, and then gives what it has.
+   The order of the problem is that of A; for singular values, the rows of A with left vectors and its columns
+   with right ones. No more elements are written than there are values. A multiple value comes as often as the
+   matrix has it. Vectors are orthonormal up to 1000 rounding errors of the element type, for gv in the inner
+   product of B.
+
+   Calls answer an ozr_sparse_status: 2 when memory is refused; 3 for a wrong letter, size or count; 6 for other
+   formats, for matrices that differ in format, index base or descriptor, and for a B that can't be factorised;
+   5 when a method fails, as it does on values that aren't finite, and for general matrices that aren't symmetric.
+   Krylov-Schur also answers 5 when a residual neither meets the tolerance nor stands at the level of rounding
+   errors, and then gives what it has.
 
    A call prepares products with A: it drops what was made from the matrix before, as set_values does, and
    leaves hints and copies of the values on the handle. The next call of this header sees values that were
@@ -23,7 +31,8 @@
 
 OZR_BEGIN_DECLARATIONS
 
-/* Positions in the parameters. 0 chooses the default everywhere but in the tolerance, which must be set. */
+/* Positions in the parameters. 0 chooses the default everywhere but in the tolerance, which must be set: a 0 there
+   leaves one digit at best. */
 enum ozr_eigen_parameter {
   /* t. Krylov-Schur ends at residuals below 10^(1 - t), the interval method at 10^-t or at rounding level. */
   OZR_EIGEN_TOLERANCE = 1,
@@ -45,11 +54,12 @@ enum ozr_eigen_parameter {
   OZR_EIGEN_PARAMETER_COUNT = 9
 };
 
-/* For ev and gv the interval method factorises A - shift B some ten times or more. Where that is cheap it finds
-   any part of the spectrum in seconds, so ask for it where values lie close together beside the width of the
-   spectrum. Krylov-Schur gets nowhere there, and goes over to it when it has cost as much, unless the limit is
-   below 10000 restarts or the factor wouldn't fit into memory. Ask for Krylov-Schur where a factor takes long,
-   and for svd. */
+/* Both methods solve a dense problem where that is cheaper: a small one, or one of which a large part is wanted.
+   For ev and gv the interval method else factorises A - shift B some ten times or more. Where that is cheap it
+   finds any part of the spectrum in seconds, so ask for it where values lie close together beside the width of
+   the spectrum. Krylov-Schur gets nowhere there, and goes over to it or to the dense problem when it has cost as
+   much, unless the limit is below 10000 restarts or the memory wouldn't do. Ask for Krylov-Schur where a factor
+   takes long, and for svd. */
 enum ozr_eigen_method {
   OZR_EIGEN_AUTOMATIC = 0, /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows */
   OZR_EIGEN_KRYLOV_SCHUR = 1,
@@ -60,25 +70,25 @@ enum ozr_eigen_method {
 #define OZR_FOR_REAL_SPARSE(X) \
   X(s, float, i8, int64_t) X(d, double, i8, int64_t) X(s, float, i4, int32_t) X(d, double, i4, int32_t)
 
-#define OZR_DECLARE_EIGEN(p, T, w, I)                                                                        \
-  /* A x = value x for a symmetric A. Of a general matrix Krylov-Schur reads everything, the interval      \
-     method the upper triangle. That method takes general and symmetric descriptors only. */ \
-  OZR_API int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,            \
-                                      ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values,     \
-                                      T* vectors, T* residuals);                                             \
-  /* A x = value B x for symmetric A and B, with x'Bx = 1. B is factorised, and its handle stays as it is. \
-     If it isn't positive definite, only Krylov-Schur is of use: vectors have length 1 then, and the call  \
-     fails as soon as an approximate value is complex. */ \
-  OZR_API int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,            \
-                                      ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,          \
-                                      ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values,     \
-                                      T* vectors, T* residuals);                                             \
+#define OZR_DECLARE_EIGEN(p, T, w, I)                                                                           \
+  /* A x = value x for a symmetric A. Of a general matrix the interval method needs just the upper triangle.  \
+     It takes general and symmetric descriptors only. */ \
+  OZR_API int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,               \
+                                      ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values,        \
+                                      T* vectors, T* residuals);                                                \
+  /* A x = value B x for symmetric A and B, with x'Bx = 1. B is factorised, and its handle stays as it is;  \
+     of a general one the upper triangle will do. If B isn't positive definite, only Krylov-Schur is of use: \
+     vectors have length 1 then, and the call fails as soon as an approximate value is complex. */   \
+  OZR_API int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,               \
+                                      ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,             \
+                                      ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values,        \
+                                      T* vectors, T* residuals);                                                \
   /* Singular values of any A. Side "L" gives the left vectors, from the eigenpairs of A A'; "R" gives the \
      right ones, from A' A. Residuals belong to that eigenproblem. Values far below the largest keep half  \
-     of their digits, and the longer side of a rectangular matrix has additional zeros. */ \
-  OZR_API int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters,                   \
-                                       ozr_sparse_matrix_##w* a, ozr_sparse_descriptor a_descriptor,         \
-                                       I wanted, I* found, T* values, T* left_vectors, T* right_vectors,     \
+     of their digits, and the longer side of a rectangular matrix has additional zeros. */    \
+  OZR_API int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters,                      \
+                                       ozr_sparse_matrix_##w* a, ozr_sparse_descriptor a_descriptor,            \
+                                       I wanted, I* found, T* values, T* left_vectors, T* right_vectors,        \
                                        T* residuals);
 OZR_FOR_REAL_SPARSE(OZR_DECLARE_EIGEN)
 #undef OZR_DECLARE_EIGEN
