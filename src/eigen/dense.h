@@ -39,12 +39,16 @@ constexpr work_time dense_time(std::int64_t n) {
 
 inline constexpr work_time never{std::numeric_limits<double>::infinity()};
 
+// Up to here a dense solution takes a moment, and some 40 megabytes.
+inline constexpr std::int64_t small_order = 1000;
+
 // The same, or never where that is minutes, or leaves no memory.
 template <class T>
 work_time dense_solution_time(std::int64_t n) {
   constexpr std::int64_t largest_order = 10'000, matrices = 5;
-  const bool is_allowed = n <= core::tuned("dense eigenproblem order", largest_order) &&
-                          matrices * n * n * static_cast<std::int64_t>(sizeof(T)) <= os::free_memory();
+  const bool is_allowed =
+      n <= core::tuned("dense eigenproblem order", largest_order) &&
+      (n <= small_order || matrices * n * n * static_cast<std::int64_t>(sizeof(T)) <= os::free_memory());
   return is_allowed ? dense_time<T>(n) : never;
 }
 

@@ -15,7 +15,7 @@ namespace {
 // A search by slices factorises so often for a few values, and analyses the matrix each time.
 constexpr double factorisations = 50;
 // Slices take time that is hard to tell, and may fail after it.
-constexpr double least_gain = 4;
+constexpr double least_gain = 2;
 constexpr work_time analysis_time(std::int64_t rows) { return work_time(3 * static_cast<double>(rows)); }
 
 }  // namespace

@@ -19,8 +19,8 @@ described_matrix<T, I> by_triangle(described_matrix<T, I> matrix) {
   return matrix;
 }
 
-// The triangles of a general matrix must agree up to rounding errors, as its products with a random vector do from
-// both sides. Who reads just the upper one needs no other.
+// The triangles of a general matrix must agree up to rounding errors, and so must its products with a random vector
+// from both sides. Who reads just the upper one needs no other.
 template <class T, class I>
 status check_symmetry(const described_matrix<T, I>& matrix, bool needs_both) {
   if (matrix.codes.type != OZR_SPARSE_GENERAL) return status::success;
@@ -35,10 +35,10 @@ status check_symmetry(const described_matrix<T, I>& matrix, bool needs_both) {
         difference[row] += value * x[column];
         difference[column] -= value * x[row];
         size[row] += std::abs(value);
-        has_both |= column < row;
+        has_both |= column < row && value != 0;
       },
       [](std::int64_t) {});
-  const T norm = *std::max_element(size.begin(), size.end());
+  const T norm = n > 0 ? *std::max_element(size.begin(), size.end()) : 0;
   const bool is_symmetric = std::all_of(difference.begin(), difference.end(), [=](T part) {
     return std::abs(part) <= 100 * std::numeric_limits<T>::epsilon() * norm;
   });
@@ -92,7 +92,7 @@ status solve(const call<T, I>& arguments, upper_triangle<T>* b = nullptr,
     }
     linear_operator<T>& op = b ? static_cast<linear_operator<T>&>(*weighted) : a;
     direct_way<T> direct(
-        op, [&](upper_triangle<T>& triangle) { return extract_triangle(matrix, triangle); }, b);
+        op, [&matrix](upper_triangle<T>& triangle) { return extract_triangle(matrix, triangle); }, b);
     if (!is_interval) return krylov_schur<T>(op, asked, &direct);
     asked.with.absolute = false;
     return direct.take(asked);

@@ -18,10 +18,8 @@ struct interval_parameters {
     round_limit = 3,       // behind the first round
     convergence_test = 5,
     single_tolerance = 6,
-    polynomial_mode = 10,  // both are 1 for the filter solver
-    first_column = 23,     // of the block that a request concerns, from 1
+    first_column = 23,  // of the block that a request concerns, from 1
     columns = 24,
-    filter_by_caller = 29,
     absolute_residuals = 30
   };
   std::int64_t words[128] = {};

@@ -21,7 +21,8 @@ class way_out {
 };
 
 // Finds as many as are wanted; at the iteration limit, the best approximations. Takes the other way, if there is
-// one and the restarts aren't limited, once it has spent as much as that costs, or at once where it would. Writes the request's arrays only when it succeeds.
+// one and restarts aren't limited, once it has spent as much as that costs, or at once where it surely would. Writes
+// the request's arrays only when it succeeds.
 template <class T>
 outcome krylov_schur(linear_operator<T>& op, const request<T>& asked, way_out<T>* other = nullptr);
 

@@ -12,6 +12,7 @@
 #include "common/options.h"
 #include "common/workspace.h"
 #include "src/eigen/linear_operator.h"
+#include "src/eigen/triangle.h"
 #include "src/sparse/call.h"
 #include "src/sparse/convert.h"
 #include "src/sparse/optimize.h"
@@ -141,6 +142,40 @@ class normal_operator final : public linear_operator<T> {
 
   // A is multiplied by it.
   T scale() const { return scale_; }
+
+  // The upper triangle, as long as it is sparse, too: a product for each pair of entries of a line. Unsupported where
+  // it isn't.
+  status multiply_out(upper_triangle<T>& result) const {
+    if (a_.codes.type != OZR_SPARSE_GENERAL) return status::unsupported;
+    const bool by_columns = first_ == operation::transposed;
+    upper_triangle<T> lines;
+    const bool gathered = lines.gather(a_.shape(first_).rows, [&](const auto& add) {
+      for_each_element(
+          a_,
+          [&](std::int64_t row, std::int64_t column, T value) {
+            by_columns ? add(column, row, scale_ * value) : add(row, column, scale_ * value);
+          },
+          [](std::int64_t) {});
+    });
+    if (!gathered) return status::no_memory;
+    const triangle_view<T> factor = lines.view();
+    const auto order = static_cast<double>(this->order);
+    double pairs = 0;
+    for (std::int64_t line = 0; line < factor.lines; ++line) pairs += std::pow(factor.length(line), 2) / 2;
+    if (pairs > order * order / 8) return status::unsupported;
+    const bool multiplied = result.gather(this->order, [&](const auto& add) {
+      for (std::int64_t line = 0; line < factor.lines; ++line) {
+        for (std::int64_t p = factor.begin(line), end = factor.end(line); p < end; ++p) {
+          for (std::int64_t q = p; q < end; ++q) {
+            const std::int64_t i = factor.column(p), j = factor.column(q);
+            const T product = factor.values[p] * factor.values[q];
+            add(std::min(i, j), std::max(i, j), i == j && p != q ? 2 * product : product);
+          }
+        }
+      }
+    });
+    return multiplied ? status::success : status::no_memory;
+  }
 
  private:
   described_matrix<T, I> a_;

@@ -1,5 +1,4 @@
-// All eigenpairs of A x = value B x in an interval, for a positive definite B. Small problems are solved as dense
-// ones. For the others the interval is cut into slices with some tens of eigenvalues. The Lanczos method finds those
+// All eigenpairs of A x = value B x in an interval, for a positive definite B. The interval is cut into slices with some tens of eigenvalues. The Lanczos method finds those
 // of a slice from a factor of A - shift B with a shift in its middle, and the inertia of such factors tells how many
 // there are. More values than that may lie too close to be cut apart; blocks of vectors find them.
 #include "src/blas/drivers.h"
@@ -151,12 +150,12 @@ class slicer {
   // Vectors of slices that lie side by side overlap by as much as rounding errors turn them. Taking that away costs
   // no more than a rounding error of their residuals. False where they depend on each other, too.
   bool take_overlaps_away() {
-    constexpr T small = 100 * std::numeric_limits<T>::epsilon();
+    constexpr T small = 300 * std::numeric_limits<T>::epsilon();
     const int64_t n = matrices_.order(), m = search_.found;
     T* const x = search_.vectors;
     const workspace<T> products(m * m), bx(matrices_.b ? n * m : 0);
     if (!products || !bx) return false;
-    for (int pass = 0; pass < 3; ++pass) {
+    for (int pass = 0; pass < 4; ++pass) {
       if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
       blas::gemmt(triangle::upper, transpose::yes, transpose::no, m, n, T{1}, x, n,
                   matrices_.b ? bx.data() : x, n, T{0}, products.data(), m);
@@ -170,7 +169,7 @@ class slicer {
       blas::trsm(side::right, triangle::upper, transpose::no, diagonal::stored, n, m, T{1}, products.data(),
                  m, x, n);
     }
-    return true;
+    return false;
   }
 
   bool find(double value, double spacing, mark& found) const {
@@ -322,13 +321,13 @@ class slicer {
   double rounding_ = 0;
 };
 
-// As callers know it who have no other way.
+// For the exported solvers, whose callers have no other way.
 template <class T>
 interval_answer solve(const pencil<T>& matrices, interval_search<T>& search) {
   const int64_t n = matrices.order();
   if (!is_valid(search, n)) return interval_answer::invalid;
   const work_time dense = dense_solution_time<T>(n);
-  const bool is_small = n <= 1000 && dense < never;
+  const bool is_small = n <= small_order && dense < never;
   interval_answer done = is_small ? solve_dense(matrices, search) : slicer<T>(matrices, search).run();
   const bool is_hard =
       done == interval_answer::factorisation_failed || done == interval_answer::not_converged;

@@ -138,41 +138,6 @@ work_time filtering_time(std::int64_t order, const request<T>& asked) {
   return static_cast<double>(vectors) * transfer_time<T>(8 * order);
 }
 
-// The upper triangle of A A' or A' A, as long as that is sparse, too: a product for each pair of entries of a line.
-template <class T, class I>
-status multiply_out(const described_matrix<T, I>& a, side vectors, T scale, upper_triangle<T>& result) {
-  if (a.codes.type != OZR_SPARSE_GENERAL) return status::unsupported;
-  const auto [rows, columns] = a.shape();
-  const bool by_columns = vectors == side::left;
-  const std::int64_t order = by_columns ? rows : columns;
-  upper_triangle<T> lines;
-  const bool gathered = lines.gather(by_columns ? columns : rows, [&](const auto& add) {
-    for_each_element(
-        a,
-        [&](std::int64_t row, std::int64_t column, T value) {
-          by_columns ? add(column, row, scale * value) : add(row, column, scale * value);
-        },
-        [](std::int64_t) {});
-  });
-  if (!gathered) return status::no_memory;
-  const triangle_view<T> factor = lines.view();
-  double pairs = 0;
-  for (std::int64_t line = 0; line < factor.lines; ++line) pairs += std::pow(factor.length(line), 2) / 2;
-  if (pairs > static_cast<double>(order) * static_cast<double>(order) / 8) return status::unsupported;
-  const bool multiplied = result.gather(order, [&](const auto& add) {
-    for (std::int64_t line = 0; line < factor.lines; ++line) {
-      for (std::int64_t p = factor.begin(line), end = factor.end(line); p < end; ++p) {
-        for (std::int64_t q = p; q < end; ++q) {
-          const std::int64_t i = factor.column(p), j = factor.column(q);
-          const T product = factor.values[p] * factor.values[q];
-          add(std::min(i, j), std::max(i, j), i == j && p != q ? 2 * product : product);
-        }
-      }
-    }
-  });
-  return multiplied ? status::success : status::no_memory;
-}
-
 // Rounding makes some eigenvalues negative that are 0. Others tell of a failure. A was multiplied by `scale`.
 template <class T>
 outcome take_roots(const request<T>& asked, const outcome& eigenvalues, T scale) {
@@ -199,9 +164,7 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
     const bool is_filter = arguments.chosen_method() == method::interval;
     const status prepared = op.prepare(is_filter ? products_with::blocks_too : products_with::vectors);
     if (prepared != status::success) return prepared;
-    direct_way<T> direct(op, [&](upper_triangle<T>& triangle) {
-      return multiply_out(arguments.a, vectors, op.scale(), triangle);
-    });
+    direct_way<T> direct(op, [&op](upper_triangle<T>& triangle) { return op.multiply_out(triangle); });
     const auto find = [&]() -> outcome {
       if (!is_filter) return krylov_schur<T>(op, asked, &direct);
       if (direct.costs_less_than(filtering_time(op.order, asked), asked)) return direct.take(asked);
