@@ -1,5 +1,5 @@
-// Which direct way is taken follows from the work that each takes. A dense solution has every copy of a multiple value
-// and vectors that are orthonormal, whatever the matrix, so it also stands in where slices fail.
+// Which direct way is taken follows from the work that each takes. A dense solution has every copy of a multiple
+// value and orthonormal vectors, whatever the matrix, so it also stands in where slices fail.
 #include "src/eigen/direct.h"
 
 #include <algorithm>

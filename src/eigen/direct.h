@@ -15,8 +15,8 @@ namespace ozr::eigen {
 template <class T>
 class direct_way final : public way_out<T> {
  public:
-  // Makes the upper triangle of A. Any answer but success leaves it to products to tell the entries. A lambda with one
-  // reference is kept without asking for memory.
+  // Makes the upper triangle of A. Any answer but success leaves it to products to tell the entries. A lambda with
+  // one reference is kept without asking for memory.
   using triangle_maker = std::function<status(upper_triangle<T>&)>;
 
   // The operator and B must outlive the object. B is null where there is none.

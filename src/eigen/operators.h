@@ -69,8 +69,8 @@ struct described_matrix {
   }
 };
 
-// Calls visit(row, column, value) for every element with a value, and end_row(row). Reads the caller's arrays as they are:
-// a conversion could answer from copies of older values.
+// Calls visit(row, column, value) for every element with a value, and end_row(row). Reads the caller's arrays as they
+// are: a conversion could answer from copies of older values.
 template <class T, class I, class Visit, class EndRow>
 void for_each_element(const described_matrix<T, I>& matrix, const Visit& visit, const EndRow& end_row) {
   const sparse::operand<T, I> a(matrix.handle->format, *matrix.handle->storage);

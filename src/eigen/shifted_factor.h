@@ -12,8 +12,8 @@ namespace ozr::eigen {
 template <class T>
 class shifted_factor {
  public:
-  // A shift that lies within `clearance` of an eigenvalue is moved, by up to a quarter of `spacing`: so near, rounding
-  // errors would decide on which side that counts. False when there is no factor that can be trusted.
+  // A shift that lies within `clearance` of an eigenvalue is moved, by up to a quarter of `spacing`: so near,
+  // rounding errors would decide on which side that counts. False when there is no factor that can be trusted.
   [[nodiscard]] bool make(const pencil<T>& matrices, double shift, double spacing, double clearance = 0) {
     const double first = std::copysign(std::max(4 * clearance, 1e-6 * std::abs(spacing)), spacing);
     for (double step = 0; std::abs(step) <= std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {

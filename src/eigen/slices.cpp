@@ -1,6 +1,7 @@
-// All eigenpairs of A x = value B x in an interval, for a positive definite B. The interval is cut into slices with some tens of eigenvalues. The Lanczos method finds those
-// of a slice from a factor of A - shift B with a shift in its middle, and the inertia of such factors tells how many
-// there are. More values than that may lie too close to be cut apart; blocks of vectors find them.
+// All eigenpairs of A x = value B x in an interval, for a positive definite B. The interval is cut into slices with
+// some tens of eigenvalues. The Lanczos method finds those of a slice from a factor of A - shift B with a shift in its
+// middle, and the inertia of such factors tells how many there are. More values than that may lie too close to be cut
+// apart; blocks of vectors find them.
 #include "src/blas/drivers.h"
 #include "src/eigen/krylov.h"
 #include "src/eigen/projections.h"
