@@ -3,12 +3,17 @@
 // and the caller's graph is as it was.
 #include "src/tembrix/ordering.h"
 
+#include <functional>
 #include <numeric>
 #include <utility>
 
 #include "common/core/services.h"
+#include "common/tembrix/preparation_steps.h"
+#include "common/tembrix/weighted_graph.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
+#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix {
 namespace {
@@ -17,8 +22,8 @@ namespace partitioner = core::partitioner;
 
 constexpr float usual_balance = 1.1f;
 
-// A smaller side is done before another thread has woken.
-constexpr std::int64_t least_shared_vertices = 400;
+// How long a vertex takes: in a dissection of a mesh, and by minimum degree.
+constexpr work_time dissected_vertex{5}, vertex_by_degree{0.3};
 
 // A graph record that releases its blocks.
 template <class Int>
@@ -97,7 +102,7 @@ class dissection {
     if (at.slot > 0 && half > 0) tree_.set(at.slot + 1, below, at.top);
     const place<Int> upper_at{below, at.first_leaf + half, half, half > 1 ? at.slot + half : -1};
     const place<Int> lower_at{below - upper.vertices, at.first_leaf, half, half > 1 ? at.slot + 1 : -1};
-    if (threads == 1 || std::min(lower.vertices, upper.vertices) < least_shared_vertices) {
+    if (threads == 1 || !is_worth_threads(vertex_by_degree * std::min(lower.vertices, upper.vertices))) {
       error = order_side(upper, upper_at, threads);
       return error ? error : order_side(lower, lower_at, threads);
     }
@@ -316,29 +321,55 @@ Int nested_dissection(Int n, const Int* start, const Int* neighbours, const orde
   return 0;
 }
 
+namespace {
+
+// The sum of the squares of the columns' lengths in the factor. `work` has room for 6 n nodes.
+template <class Int>
+double operations_of(const graph_view<Int>& graph, const Int* perm, const Int* iperm, Int* work) {
+  const std::int64_t n = graph.vertices;
+  const auto neighbours = [&](std::int64_t k, const auto& visit) {
+    for (const Int v : graph.around(perm[k])) visit(iperm[v]);
+  };
+  Int *const parent = work, *const counts = work + n, *const rest = work + 2 * n;
+  elimination_tree(n, neighbours, parent, rest);
+  count_columns(n, neighbours, parent, counts, rest);
+  return std::transform_reduce(counts, counts + n, 0.0, std::plus(),
+                               [](double length) { return length * length; });
+}
+
+// Whether a dissection is likely to save more time than it takes. Both gain about as much from more threads.
+bool dissection_pays(std::int64_t vertices, double operations) {
+  constexpr double saved = 0.6;         // of the operations for a mesh in space; in the plane there are few
+  constexpr double factorisations = 4;  // that an analysis serves
+  return factorisations * saved * product_time<double>(1) * operations > vertices * dissected_vertex;
+}
+
+}  // namespace
+
 template <class Int>
 Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ordering_options<Int>& options,
                        Int* perm, Int* iperm) {
-  // A dissection takes some 10 microseconds a vertex, and may halve the operations.
-  constexpr Int most_by_degree = 50'000;
-  constexpr double most_operations = 3e4;  // a vertex
-  // With hardly more edges than vertices there is nothing to gain.
-  const bool is_nearly_a_forest = start[n] <= 2.5 * static_cast<double>(n);
-  if (n <= most_by_degree || is_nearly_a_forest) {
-    double operations = 0;
-    Int error = 0;
-    partitioner::minimum_degree(n, start, neighbours, perm, &operations, &error);
-    if (error) return error;
-    if (operations <= most_operations * n) {
-      for (Int k = 0; k < n; ++k) iperm[perm[k]] = k;
-      return 0;
-    }
-  }
+  double operations = 0;
+  Int error = 0;
+  partitioner::minimum_degree(n, start, neighbours, perm, &operations, &error);
+  if (error) return error;
+  for (Int k = 0; k < n; ++k) iperm[perm[k]] = k;
+  if (!dissection_pays(n, operations)) return 0;
+
+  const workspace<Int> dissected(2 * std::int64_t{n}), work(6 * std::int64_t{n});
+  if (!dissected || !work) return step_status::no_memory;
+  Int *const row_at = dissected.data(), *const position = row_at + n;
   // Minimum degree keeps up with a dissection that far.
   ordering_options<Int> dissection_options = options;
   dissection_options.leaf_vertices = 2 * most_leaf_vertices;
   Int unused_tree[4];
-  return nested_dissection(n, start, neighbours, dissection_options, Int{1}, perm, iperm, unused_tree);
+  error = nested_dissection(n, start, neighbours, dissection_options, Int{1}, row_at, position, unused_tree);
+  if (error) return error;
+  if (operations_of<Int>({n, start, neighbours}, row_at, position, work.data()) < operations) {
+    std::copy_n(row_at, n, perm);
+    std::copy_n(position, n, iperm);
+  }
+  return 0;
 }
 
 #define OZR_EXPORT_ORDERING(mark, Int)                                                                       \

@@ -65,8 +65,10 @@ TEST(MinimumDegree, FactorsStaySmall) {
   }
 }
 
+// The last graph is worth a try, but has no small separators.
 TEST(MinimumDegree, GivesWayToADissectionWhereThatPays) {
-  for (const auto& [edges, dissected] : {std::pair(grid(50, 50), false), std::pair(grid(28, 28, 28), true)}) {
+  for (const auto& [edges, dissected] : {std::pair(grid(50, 50), false), std::pair(grid(28, 28, 28), true),
+                                         std::pair(random_edges(4000, 14000), false)}) {
     const adjacency<i64> graph = edges.lists<i64>();
     const i64 n = graph.vertices();
     std::vector<i64> perm(n), iperm(n);

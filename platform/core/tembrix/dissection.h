@@ -163,7 +163,17 @@ class multilevel_bisection {
   std::uint64_t seed_;
 };
 
-// The best of `tries` bisections of a connected graph on many levels, and of one by the levels of a search.
+// Whether many vertices have the same number of neighbours, as in a grid and in its parts.
+template <class Int>
+bool is_regular(const graph_view<Int>& graph) {
+  constexpr Int most_degree = 64;
+  std::array<Int, most_degree + 1> with_degree{};
+  for (Int v = 0; v < graph.vertices; ++v) ++with_degree[std::min(graph.degree(v), most_degree)];
+  return *std::ranges::max_element(with_degree) > 2 * (graph.vertices / 5);
+}
+
+// The best of `tries` bisections of a connected graph on many levels, and on regular meshes of one by the
+// levels of a search, which would lose on others.
 template <class Int>
 bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_t seed) {
   multilevel_bisection<Int> multilevel(graph, seed);
@@ -173,6 +183,7 @@ bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_
       best = std::move(other);
   };
   for (Int attempt = 1; attempt < tries; ++attempt) keep_better(multilevel.bisect(graph));
+  if (!is_regular(graph)) return best;
   // The levels are those of the graph itself, from the first outlying vertex that is found. Pairs would bend
   // them: on a cube of 60^3 they then miss the diagonal plane, and the factor costs 1.7 times as much.
   bisection by_levels = cut_by_levels(graph, 0);

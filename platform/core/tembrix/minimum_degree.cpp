@@ -23,10 +23,11 @@ elimination_graph<Index>::elimination_graph(std::int64_t vertices, std::int64_t 
 template <class Index>
 workspace<Index> elimination_graph<Index>::eliminate() {
   workspace<Index> order = needed<Index>(eliminated_);
+  const workspace<Index> pivots = needed<Index>(eliminated_);
   if (vertices_ > eliminated_) list_staying();
   // Vertices with very many neighbours make every step slow. They come last, and count as neighbours of all.
   const double mean = end_ / (vertices_ + 1.0), dense = std::max({16.0, 3 * std::sqrt(vertices_), 8 * mean});
-  Index placed = 0, end = eliminated_;
+  Index placed = 0, pivot_count = 0, end = eliminated_;
   for (Index v = vertices_ - 1; v >= 0; --v) {
     node& own = nodes_[v];
     own.elements = 0;
@@ -51,14 +52,40 @@ workspace<Index> elimination_graph<Index>::eliminate() {
     join_equal_members(pivot);
     settle_members(pivot);
     double length = nodes_[pivot].degree + (eliminated_ - end);
+    pivots[pivot_count++] = pivot;
+    const Index before = placed;
     for (Index v = pivot; v != none; v = follower_[v]) {
-      order[placed++] = v;
+      ++placed;
       ++length;
       operations_ += length * length;
     }
+    nodes_[pivot].previous = placed - before;
   }
   for (double length = eliminated_ - end; length > 0; --length) operations_ += length * length;
+  order_by_subtrees(pivots.data(), pivot_count, end, order.data());
   return order;
+}
+
+// Whoever goes through the order finds the neighbours of a vertex nearby. `previous` has the vertices that an
+// element stands for, `next` the element that it became part of.
+template <class Index>
+void elimination_graph<Index>::order_by_subtrees(const Index* pivots, Index count, Index end, Index* order) {
+  const workspace<Index>& room =
+      first_of_hash_;  // the size of each subtree, then the end of what it has left
+  for (Index k = 0; k < count; ++k) room[pivots[k]] = 0;
+  for (Index k = 0; k < count; ++k) {
+    const node& own = nodes_[pivots[k]];
+    room[pivots[k]] += own.previous;
+    if (own.mark == 0) room[own.next] += room[pivots[k]];
+  }
+  for (Index k = count; k-- > 0;) {
+    const Index pivot = pivots[k];
+    const node& own = nodes_[pivot];
+    Index& left = own.mark == 0 ? room[own.next] : end;
+    const Index top = std::exchange(left, left - room[pivot]);
+    Index at = room[pivot] = top - own.previous;
+    for (Index v = pivot; v != none; v = follower_[v]) order[at++] = v;
+  }
 }
 
 // Their edges among each other never count.
@@ -137,8 +164,7 @@ void elimination_graph<Index>::make_element(Index pivot) {
   for (Index k = 0; k < own.elements; ++k) {
     node& element = nodes_[lists_[own.start + k]];
     take_from(element.start, element.length, end_);
-    element.start = none;
-    element.mark = 0;
+    absorb(element, pivot);
   }
   take_from(own.start + own.elements, own.length - own.elements, end_);
   own.start = begin;
@@ -176,8 +202,7 @@ void elimination_graph<Index>::update_members(Index pivot) {
       node& element = nodes_[e];
       if (element.mark == 0) continue;
       if (element.mark == stamp_) {  // it lies in the new one
-        element.start = none;
-        element.mark = 0;
+        absorb(element, pivot);
         continue;
       }
       outside += element.mark - stamp_;
@@ -203,7 +228,7 @@ void elimination_graph<Index>::update_members(Index pivot) {
     member.elements = elements + 1;
     member.length = to + 1 - member.start;
     member.degree = std::min(member.degree, outside);
-    member.previous = static_cast<Index>(hash % vertices_);
+    member.previous = static_cast<Index>((hash * 0x9e3779b97f4a7c15 >> 32) * vertices_ >> 32);
     member.next = std::exchange(first_of_hash_[member.previous], v);
   }
 }

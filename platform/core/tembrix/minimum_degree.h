@@ -56,6 +56,12 @@ class elimination_graph {
     Index next, previous;
   };
 
+  static void absorb(node& element, Index into) {
+    element.start = none;
+    element.mark = 0;
+    element.next = into;
+  }
+
   void list_staying();
   void enlist(Index v);
   void delist(Index v);
@@ -69,6 +75,7 @@ class elimination_graph {
   void append(Index v, Index to);
   void compact();
   void raise_stamp(Index distance);
+  void order_by_subtrees(const Index* pivots, Index count, Index end, Index* order);
 
   bool stays(Index v) const { return v >= eliminated_; }
   std::span<const Index> members(Index element) const {

@@ -7,12 +7,12 @@
 
 #include "common/core/tuning.h"
 #include "common/tembrix/weighted_graph.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/tembrix/door/entry_map.h"
 #include "src/tembrix/door/owning_record.h"
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
-#include "src/tembrix/ordering.h"
 #include "src/tembrix/record/steps.h"
 #include "src/tembrix/symbolic.h"
 #include "src/tembrix/tree.h"
@@ -74,6 +74,37 @@ pattern<Int> pattern_of_blocks(const pattern<Int>& matrix, const workspace<Int>&
   });
 }
 
+// The neighbours of each position, those before it first. Several passes go from position to position, and in
+// the graph itself they would wait for memory at each.
+template <class Int>
+class ordered_neighbours {
+ public:
+  ordered_neighbours() = default;
+  ordered_neighbours(const graph_view<Int>& graph, const Int* perm, const Int* iperm)
+      : start_(needed<Int>(graph.vertices + int64_t{1})),
+        first_later_(needed<Int>(graph.vertices)),
+        listed_(needed<Int>(graph.entries())) {
+    start_[0] = 0;
+    for (Int k = 0; k < graph.vertices; ++k) {
+      Int next = start_[k], end = start_[k + 1] = next + graph.degree(perm[k]);
+      for (const Int v : graph.around(perm[k])) {
+        // Which of the two comes next can't be foreseen, so this has no branches.
+        const Int j = iperm[v], is_earlier = j < k;
+        end -= 1 - is_earlier;
+        listed_[is_earlier ? next : end] = j;
+        next += is_earlier;
+      }
+      first_later_[k] = next;
+    }
+  }
+
+  std::span<const Int> before(int64_t k) const { return {&listed_[start_[k]], &listed_[first_later_[k]]}; }
+  std::span<const Int> after(int64_t k) const { return {&listed_[first_later_[k]], &listed_[start_[k + 1]]}; }
+
+ private:
+  workspace<Int> start_, first_later_, listed_;
+};
+
 template <class Int>
 class analyser {
  public:
@@ -89,13 +120,9 @@ class analyser {
     if (chosen_.similarity > 0) adopt_blocks(group_rows(matrix_, chosen_.similarity, marks_));
     a.n = entries().rows;
     a.trailing_size = chosen_.marked_rows;
-    {
-      const pattern<Int> lists = graph_of(
-          entries(), [&](Int i) { return entries().row(a.aids.matched_row ? a.aids.matched_row[i] : i); });
-      const graph_view<Int> graph{static_cast<Int>(a.n), lists.row_start.data(), lists.col_index.data()};
-      find_supernodes(graph);
-      list_rows(graph);
-    }
+    order();
+    find_supernodes();
+    list_rows();
     lay_out_panels();
     list_updates();
     order_work();
@@ -125,33 +152,37 @@ class analyser {
     }
   }
 
-  // The neighbours of each position, for the order in `perm`. A Schur block counts as full.
-  auto neighbours_of(const graph_view<Int>& graph) const {
-    return [this, &graph](int64_t k, const auto& visit) {
-      for (const Int v : graph.around(a.perm[k])) visit(a.iperm[v]);
-      if (chosen_.schur_mode == 0 || k < leading()) return;
-      if (k > leading()) return visit(leading());
-      for (int64_t later = k + 1; later < a.n; ++later) visit(later);
-    };
-  }
-
   void set_order(workspace<Int> perm) {
     a.iperm = inverse_of(perm);
     a.perm = std::move(perm);
   }
 
-  void find_supernodes(const graph_view<Int>& graph) {
+  void order() {
+    const pattern<Int> lists = graph_of(
+        entries(), [&](Int i) { return entries().row(a.aids.matched_row ? a.aids.matched_row[i] : i); });
+    const graph_view<Int> graph{static_cast<Int>(a.n), lists.row_start.data(), lists.col_index.data()};
     const auto marked = [&](int64_t v) {
       return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
     };
-    set_order(pivot_order(graph, a.aids.partner, marked,
-                          [](Int n, const Int* start, const Int* neighbours, Int* perm, Int* iperm) {
-                            return order_to_factorise<Int>(n, start, neighbours, {}, perm, iperm);
-                          }));
+    set_order(pivot_order(graph, a.aids.partner, marked));
+    neighbours_ = ordered_neighbours<Int>(graph, a.perm.data(), a.iperm.data());
+  }
+
+  // A Schur block counts as full: its first row is a neighbour of all others.
+  void find_supernodes() {
     const workspace<Int> parent = needed<Int>(a.n), sizes = needed<Int>(a.n);
-    elimination_tree(a.n, neighbours_of(graph), parent.data(), sizes.data());
+    const auto before = [&](int64_t k, const auto& visit) {
+      std::ranges::for_each(neighbours_.before(k), visit);
+      if (chosen_.schur_mode != 0 && k > leading()) visit(leading());
+    };
+    const auto after = [&](int64_t k, const auto& visit) {
+      std::ranges::for_each(neighbours_.after(k), visit);
+      for (int64_t later = k + 1; chosen_.schur_mode != 0 && k == leading() && later < a.n; ++later)
+        visit(later);
+    };
+    elimination_tree(a.n, before, parent.data(), sizes.data());
     const workspace<Int> counts = needed<Int>(a.n);
-    count_columns(a.n, neighbours_of(graph), parent.data(), counts.data(), needed<Int>(4 * a.n).data());
+    count_columns(a.n, after, parent.data(), counts.data(), needed<Int>(4 * a.n).data());
     const workspace<bool> tied = needed<bool>(a.n);
     for (int64_t k = 0; k < a.n; ++k) {
       if (chosen_.schur_mode != 0 && k >= leading()) counts[k] = static_cast<Int>(a.n - k);
@@ -161,8 +192,10 @@ class analyser {
 
     supernode_plan<Int> plan = plan_supernodes<Int>(
         {a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()}, a.leaves);
-    for (Int& column : plan.column_at) column = a.perm[column];
-    set_order(std::move(plan.column_at));
+    workspace<Int> perm = needed<Int>(a.n);
+    std::ranges::transform(plan.column_at, perm.begin(), [&](Int position) { return a.perm[position]; });
+    set_order(std::move(perm));
+    first_position_ = std::move(plan.column_at);
     a.supernode_count = plan.count;
     a.supernode_first_column = std::move(plan.first_column);
     a.subtree_words = std::move(plan.subtree_map);
@@ -176,14 +209,20 @@ class analyser {
     }
   }
 
-  void list_rows(const graph_view<Int>& graph) {
+  // The final order has the neighbours of a row on the same sides as the first one.
+  void list_rows() {
+    const workspace<Int> position = inverse_of(first_position_);
+    const auto before = [&](int64_t k, const auto& visit) {
+      for (const Int j : neighbours_.before(first_position_[k])) visit(position[j]);
+      if (chosen_.schur_mode != 0 && k > leading()) visit(leading());
+    };
     const int64_t count = a.supernode_count;
     a.supernode_parent = needed<Int>(count);
     const workspace<Int> last_row = needed<Int>(count);
     const workspace<int64_t> next = needed<int64_t>(count, 0);
     std::vector<Int> met;  // the supernodes as the rows meet them, since to find them again takes as long
-    for_each_listed_row(a.n, a.column_supernode.data(), neighbours_of(graph), a.supernode_parent.data(),
-                        last_row.data(), [&](Int s, Int) {
+    for_each_listed_row(a.n, a.column_supernode.data(), before, a.supernode_parent.data(), last_row.data(),
+                        [&](Int s, Int) {
                           ++next[s - 1];
                           met.push_back(s);
                         });
@@ -251,21 +290,24 @@ class analyser {
     std::partial_sum(next.begin(), next.end(), next.begin());
     for (Int s = 1; s <= leading; ++s) a.schedule[next[height[s]]++] = s;
 
-    // Every level costs a team some microseconds of waiting, and its work should take longer.
-    constexpr double operations_a_supernode = 3000, operations_a_level = 30'000;
-    double operations = 0;
+    // On every level a team waits some microseconds, and its work should take longer.
+    constexpr work_time a_supernode{0.3}, wait{3};
+    constexpr double of_small_products = 5;  // times as long as in a large one
+    work_time work{};
     for (int64_t s = 0; s < a.supernode_count; ++s) {
       const double width = a.supernode_first_column[s + 1] - a.supernode_first_column[s],
                    listed = a.row_index_start[s + 1] - a.row_index_start[s];
-      operations += operations_a_supernode + width * listed * listed;
+      work += a_supernode + of_small_products * product_time<double>(1) * width * listed * listed;
     }
-    a.suits_team = operations > operations_a_level * (1.0 + std::ranges::max(height));
+    a.suits_team = work > wait * (1.0 + std::ranges::max(height));
   }
 
   analysis<Int>& a;
   const settings& chosen_;
   const pattern<Int>& matrix_;
   const Int* marks_;
+  ordered_neighbours<Int> neighbours_;  // by the positions of the first order
+  workspace<Int> first_position_;
 };
 
 }  // namespace

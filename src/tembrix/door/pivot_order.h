@@ -7,21 +7,22 @@
 
 #include "common/tembrix/weighted_graph.h"
 #include "src/tembrix/door/pattern.h"
+#include "src/tembrix/ordering.h"
 #include "src/tembrix/tree.h"
 
 namespace ozr::tembrix::door {
 
 // The vertex at each position. Partners count as one vertex and come side by side; marked vertices are left
-// out and come last. order_graph(n, start, neighbours, perm, iperm) puts the rest in order, and answers 0 or
-// that memory was refused.
-template <class Int, class Marked, class Order>
-workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& partner, const Marked& marked,
-                           const Order& order_graph) {
+// out and come last.
+template <class Int, class Marked>
+workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& partner,
+                           const Marked& marked) {
   const int64_t n = graph.vertices;
   workspace<Int> order = needed<Int>(n);
   const workspace<Int> position = needed<Int>(n);
   const auto order_units = [&](Int units, const Int* start, const Int* neighbours, Int* unit_at) {
-    fail_unless(order_graph(units, start, neighbours, unit_at, position.data()) == 0, OZR_TEMBRIX_NO_MEMORY);
+    fail_unless(order_to_factorise<Int>(units, start, neighbours, {}, unit_at, position.data()) == 0,
+                OZR_TEMBRIX_NO_MEMORY);
   };
   const auto vertices = std::views::iota(Int{0}, graph.vertices);
   if (!partner && std::ranges::none_of(vertices, marked)) {

@@ -1,8 +1,8 @@
 // The layer makes the graph, the blocks, the tree, the counts, the layout, the update lists and the maps; the
 // tables between these steps are made here, the same on every rank.
 //
-// Rank 0 orders with the dissection of one process: by levels alone (my_metis_omp) the factor of a cube
-// costs 1.8 times the operations. Supernodes are merged, cut and spread over a tree of ranges as on one
+// Rank 0 orders as one process does: by levels alone (my_metis_omp) the factor of a cube costs 1.8 times the
+// operations. Supernodes are merged, cut and spread over a tree of ranges as on one
 // process too. That tree is cut from the elimination tree, so no edge joins two ranges of which neither lies
 // above the other.
 #include "src/tembrix_cluster/door/record_analysis.h"
@@ -12,7 +12,6 @@
 
 #include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
-#include "src/tembrix/ordering.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/whole_pattern.h"
 #include "src/tembrix/subtree_map.h"
@@ -110,12 +109,7 @@ class record_analyser {
       r.keep(r.level_ranges, 4 * leaves_);
       const graph_view<Int> graph{r.dimension, r.graph_row_starts_copy, graph_.data()};
       const auto marked = [&](Int v) { return marks_ && marks_[first_scalar(v)] == 1; };
-      // Ranks need an even tree, also for a small graph.
-      const auto dissect = [](Int n, const Int* start, const Int* neighbours, Int* perm, Int* iperm) {
-        Int tree[4];
-        return nested_dissection<Int>(n, start, neighbours, {}, 1, perm, iperm, tree);
-      };
-      row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked, dissect) : needed<Int>(n());
+      row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked) : needed<Int>(n());
     });
     ranks_.broadcast(row_at.data(), n());
     all_arrived(ranks_);
