@@ -58,4 +58,22 @@ T divide(T x, T d) {
   }
 }
 
+// Whether x * reciprocal(d) is as good as x / d, apart from the last bit.
+template <class T>
+[[gnu::always_inline]] inline bool has_reciprocal(T d) {
+  // Numbers with normal reciprocals, which for a complex one takes a normal square.
+  constexpr bool narrow = sizeof(real_of<T>) == sizeof(float);
+  constexpr real_of<T> large = is_complex<T> ? (narrow ? 0x1p60 : 0x1p500) : (narrow ? 0x1p120 : 0x1p1000);
+  const real_of<T> size = std::abs(std::real(d)) + std::abs(std::imag(d));
+  return size > 1 / large && size < large;
+}
+template <class T>
+[[gnu::always_inline]] inline T reciprocal(T d) {
+  if constexpr (!is_complex<T>) {
+    return 1 / d;
+  } else {
+    return std::conj(d) / (d.real() * d.real() + d.imag() * d.imag());
+  }
+}
+
 }  // namespace ozr::tembrix

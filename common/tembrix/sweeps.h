@@ -24,6 +24,7 @@
 #include "common/operation.h"
 #include "common/tembrix/factor_view.h"
 #include "common/tembrix/scalars.h"
+#include "common/tembrix/small_panels.h"
 
 namespace ozr::tembrix {
 
@@ -165,6 +166,21 @@ void subtract_product(transpose trans, std::int64_t rows, std::int64_t columns, 
   }
 }
 
+// y = op(A)^-1 y for a triangle of at most triangle_strip columns.
+template <class T>
+void solve_strip(triangle half, transpose trans, diagonal diag, std::int64_t order, const T* a,
+                 std::int64_t lda, T* y) {
+  const int sign = trans == transpose::conjugate ? -1 : 1;
+  const auto solve = [&](auto op_of_a) { op_of_a.solve(order, y, [](auto, const auto&) {}); };
+  if (trans == transpose::no) {
+    half == triangle::lower ? solve(small_triangle<T, true, false>{a, lda, diag})
+                            : solve(small_triangle<T, false, false>{a, lda, diag});
+  } else {
+    half == triangle::lower ? solve(small_triangle<T, false, true>{a, lda, diag, sign})
+                            : solve(small_triangle<T, true, true>{a, lda, diag, sign});
+  }
+}
+
 // x = op(A)^-1 x for a triangle of A. One column goes in strips, since trsm would first copy the triangle.
 template <class Blas, class T>
 void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t order, const T* a,
@@ -172,8 +188,6 @@ void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t 
   if (x.count > 1)
     return Blas::trsm(side::left, half, trans, diag, order, x.count, T(1), a, lda, x.values, x.ld);
   const bool lower = half == triangle::lower, by_columns = trans == transpose::no, down = lower == by_columns;
-  const int sign = trans == transpose::conjugate ? -1 : 1;
-  T* const y = x.values;
   for (std::int64_t done = 0; done < order; done += triangle_strip) {
     const std::int64_t width = std::min(triangle_strip, order - done);
     const std::int64_t begin = down ? done : order - done - width, end = begin + width;
@@ -184,20 +198,7 @@ void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t 
       subtract_product<Blas>(trans, beside.size(), width, rest, lda, x.from_row(beside.begin), T(1),
                              x.from_row(begin));
     }
-    for (std::int64_t k = 0; k < width; ++k) {
-      const std::int64_t j = down ? begin + k : end - 1 - k;
-      const T* const column = a + j * lda;
-      const range off = lower ? range{j + 1, end} : range{begin, j};
-      T value = y[j];
-      if (!by_columns) {
-        for (std::int64_t i = off.begin; i < off.end; ++i) value -= mirror(column[i], sign) * y[i];
-      }
-      if (diag == diagonal::stored) value = divide(value, mirror(column[j], sign));
-      y[j] = value;
-      if (by_columns) {
-        for (std::int64_t i = off.begin; i < off.end; ++i) y[i] -= column[i] * value;
-      }
-    }
+    solve_strip(half, trans, diag, width, a + begin * (lda + 1), lda, x.values + begin);
     if (by_columns && !beside.empty()) {
       subtract_product<Blas>(trans, beside.size(), width, rest, lda, x.from_row(begin), T(1),
                              x.from_row(beside.begin));
@@ -269,11 +270,71 @@ void forward_update(const panel<const T, Int>& p, rows_below some, factor_form f
   }
 }
 
+// Whether plain loops take less time than the calls of kernels would.
+template <class Int>
+bool is_small(const panel_shape<Int>& p, factor_form form, std::int64_t columns) {
+  constexpr std::int64_t most_values = 256;
+  return columns == 1 && p.width * p.height <= most_values && p.rows.is_scalar() &&
+         form.kind != factor_kind::bunch_kaufman;
+}
+
+template <class T, class Int>
+void small_forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, T* x,
+                        const spill_target<T>& spill) {
+  const bool with_u = transposed && form.kind == factor_kind::lu;
+  const T* const a = with_u ? p.upper : p.lower();
+  const std::int64_t lda = with_u ? p.below() : p.height;
+  const Int* const rows = p.row_list + p.blocks;
+  std::int64_t here = p.below();  // the others are spilt
+  while (here > 0 && rows[here - 1] > spill.first_row) --here;
+  const auto subtract = [&](std::int64_t first, const auto& known) {
+    const T* const columns = a + first * lda;
+    listed_rows<T, Int>{columns, lda, rows, here}.subtract_from(x, known);
+    if (here < p.below())
+      listed_rows<T, Int>{columns + here, lda, rows + here, p.below() - here, spill.origin + 1}.subtract_from(
+          spill.values, known);
+  };
+  T* const own = x + p.first_row;
+  if (with_u) {
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
+    small_triangle<T, true, true>{p.diagonal, p.height}.solve(p.width, own, subtract);
+  } else {
+    const bool unit = form.kind != factor_kind::cholesky;
+    if (unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
+    small_triangle<T, true, false>{p.diagonal, p.height, unit ? diagonal::unit : diagonal::stored}.solve(
+        p.width, own, subtract);
+  }
+}
+
+template <class T, class Int>
+void small_backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, T* x) {
+  const bool with_u = !transposed && form.kind == factor_kind::lu;
+  const int sign = detail::adjoint<T>(form) == transpose::conjugate ? -1 : 1;
+  const T* const a = with_u ? p.upper : p.lower();
+  const std::int64_t lda = with_u ? p.below() : p.height;
+  T* const own = x + p.first_row;
+  by_fours(p.width, [&](std::int64_t first, auto few) {
+    listed_rows<T, Int>{a + first * lda, lda, p.row_list + p.blocks, p.below()}.template subtract_to<few()>(
+        own + first, x, sign);
+  });
+  const auto nothing = [](auto, const auto&) {};
+  if (with_u) {
+    small_triangle<T, false, false>{p.diagonal, p.height}.solve(p.width, own, nothing);
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, vectors<T>{own, 0});
+  } else {
+    const bool unit = form.kind != factor_kind::cholesky;
+    small_triangle<T, false, true>{p.diagonal, p.height, unit ? diagonal::unit : diagonal::stored, sign}
+        .solve(p.width, own, nothing);
+    if (unit) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
+  }
+}
+
 // `scratch` holds p.below() values for each column of x.
 template <class Blas = sequential_blas, class T, class Int>
 std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                           T* scratch, const spill_target<T>& spill = {}) {
   if (p.width == 0 || x.count < 1) return 0;
+  if (is_small(p, form, x.count)) return small_forward_step(p, form, transposed, x.values, spill), 0;
   const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
   forward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, spill);
   return status;
@@ -338,6 +399,7 @@ template <class Blas = sequential_blas, class T, class Int>
 std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                            T* scratch) {
   if (p.width == 0 || x.count < 1) return 0;
+  if (is_small(p, form, x.count)) return small_backward_step(p, form, transposed, x.values), 0;
   backward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, x.from_row(p.first_row));
   return backward_block<Blas>(p, form, transposed, x);
 }

@@ -92,6 +92,26 @@ TEST(Sweeps, InterchangesByHand) {
   }
 }
 
+template <class T>
+void solve_triangle_of(real_of<T> size) {
+  const T d = make<T>(size, size), a[] = {d, d, T(0), d};
+  T y[] = {d, d + d};
+  small_triangle<T, true, false>{a, 2}.solve(2, y, [](auto, const auto&) {});
+  EXPECT_EQ(y[0], T(1)) << size;
+  EXPECT_EQ(y[1], T(1)) << size;
+}
+
+TEST(Scalars, SmallTrianglesKeepTheRange) {
+  for (const double size : {0x1p-1070, 0x1p-600, 1.0, 0x1p600, 0x1p1020}) {
+    solve_triangle_of<double>(size);
+    solve_triangle_of<std::complex<double>>(size);
+  }
+  for (const float size : {0x1p-145f, 1.f, 0x1p124f}) {
+    solve_triangle_of<float>(size);
+    solve_triangle_of<std::complex<float>>(size);
+  }
+}
+
 TEST(Scalars, QuotientsKeepTheRange) {
   using z = std::complex<double>;
   using c = std::complex<float>;

@@ -30,13 +30,15 @@ struct group {
   }
 };
 
-// A narrow supernode costs more in calls and indices than its zeros would in arithmetic.
+// In columns. A narrower supernode costs more in calls and indices than its zeros would in arithmetic.
+constexpr int64_t least_width = 4;
+
 bool worth_merging(const group& child, group parent, double scalars_a_column) {
   const double added = parent.zeros_for(child), kept = child.entries();
   parent.take(child);
   const double width = parent.width * scalars_a_column, share = parent.zeros / parent.entries();
-  if (width <= 4) return true;
-  if (width <= 16) return share < 0.65;
+  if (width <= least_width) return true;
+  if (width <= 16) return share < 0.5;
   if (width <= 48) return share < 0.1;
   // Any small child would vanish in the share of a large parent, and gain nothing there.
   return share < 0.05 && added < kept / 4;
@@ -80,6 +82,16 @@ group_tree merge_columns(const column_tree<Int>& tree) {
   merge_where([&](int64_t, const group& child, const group& parent) {
     return worth_merging(child, parent, scalars_a_column);
   });
+  // So do roots, as all columns of a diagonal are, though nothing joins them.
+  int64_t narrow = no_node;
+  for (int64_t j = 0; j < tree.leading; ++j) {
+    if (into[j] != no_node || tree.parent[j] != no_node || groups[j].width >= least_width) continue;
+    if (narrow != no_node && groups[narrow].width + groups[j].width <= least_width) {
+      groups[j].take(groups[narrow]);
+      into[narrow] = j;
+    }
+    narrow = j;
+  }
 
   group_tree merged;
   merged.group_of = needed<int64_t>(n);
