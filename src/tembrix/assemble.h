@@ -113,6 +113,30 @@ void for_each_entry(const entry_map<T, Int>& map, factor_form form, const panel<
   }
 }
 
+// Stores the entries of a panel, which are single numbers without scaling.
+template <class T, class Int>
+void store_plain_entries(const entry_map<T, Int>& map, factor_form form, const panel<T, Int>& p) {
+  // Those of the panel's columns follow each other.
+  const auto entries_of = [&](const Int* start, std::int64_t origin) {
+    return range{start[p.first_block - 1] - origin, start[p.first_block + p.blocks - 1] - origin};
+  };
+  const bool lu = form.kind == factor_kind::lu;
+  const range lower = entries_of(map.entry_start, map.first_entry + 1);
+  const std::int64_t top = map.lower_pointer[p.first_block - 1];
+  for (std::int64_t e = lower.begin; e < lower.end; ++e) {
+    const std::int64_t position = map.entry_target[e];
+    p.diagonal[std::abs(position) - top] =
+        mirror(map.matrix_values[map.entry_value[e] - 1], position <= 0 ? form.sign() : 1);
+  }
+  if (!lu) return;
+  const Int* const value =
+      map.upper_entry_value ? map.upper_entry_value : map.entry_value + map.entry_start[map.order] - 1;
+  const range upper = entries_of(map.upper_entry_start, map.first_upper_entry + 1);
+  const std::int64_t upper_top = map.upper_pointer[p.first_block - 1];
+  for (std::int64_t e = upper.begin; e < upper.end; ++e)
+    p.upper[std::abs(map.upper_entry_target[e]) - upper_top] = map.matrix_values[value[e] - 1];
+}
+
 template <class T, class Int>
 void clear_panel(const panel<T, Int>& p) {
   std::fill_n(p.diagonal, p.height * p.width, T(0));

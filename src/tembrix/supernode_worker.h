@@ -99,6 +99,7 @@ class supernode_worker {
   // Fills the target with the entries of the matrix, and zeros.
   void assemble(const entry_map<T, Int>& map) const {
     clear_panel(target_);
+    if (map.block_size <= 1 && !map.scaling_factors) return store_plain_entries(map, form_, target_);
     for_each_entry(map, form_, target_, offsets_.data(), [](const placed_entry<T>& entry) { entry.store(); });
   }
 
