@@ -1,10 +1,11 @@
-// Work on the columns of a solution, side by side.
+// Passes over the columns of a solution, side by side.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 
 #include "common/share.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
@@ -13,8 +14,10 @@ namespace ozr::tembrix::door {
 // Calls body(j) for columns of `rows` rows, on several threads where that pays.
 template <class Body>
 void for_each_column(int64_t columns, int64_t rows, const Body& body) {
-  constexpr int64_t least_shared_rows = 2000;
-  const int64_t parts = rows >= least_shared_rows ? std::clamp<int64_t>(columns, 1, thread_budget()) : 1;
+  const work_time work = lines_time(rows * columns, 0);
+  const int64_t parts = columns > 1 && is_worth_threads(work)
+                            ? threads_worth(work, std::min<int64_t>(columns, thread_budget()))
+                            : 1;
   parallel_run(parts, [&](int64_t part) {
     const range mine = share(part, parts, columns);
     for (int64_t j = mine.begin; j < mine.end; ++j) body(j);

@@ -1,4 +1,5 @@
 #include "common/tembrix/builds.h"
+#include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/tembrix/door/roads.h"
 #include "src/tembrix/queue_factorisation.h"
@@ -34,13 +35,26 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
                  static_cast<Int>(all.negative)};
 }
 
+namespace {
+
+// The threads that a solve is worth. They meet on every level of the tree, on both ways.
+template <class T, class Int>
+int64_t solving_threads(const analysis<Int>& s, bool has_u, int64_t columns) {
+  const int64_t entries = s.lower_pointer[s.n] * (has_u ? 1 : 2);  // read in all
+  const work_time work = columns * lines_time<T>(2 * s.n, entries),
+                  meetings = 2 * s.subtrees().levels() * thread_start;
+  return threads_worth(work, thread_budget(), meetings);
+}
+
+}  // namespace
+
 template <class T, class Int>
 void solve_in_core(const problem<T, Int>& given, const kept_factor<T, Int>& kept,
                    const solve_request<T>& request) {
   const analysis<Int>& s = given.structure;
   const factor_view<T, Int> factor = given.view(kept);
   solver_words words = given.words(kept.form);
-  words.thread_count = thread_budget();
+  words.thread_count = solving_threads<T>(s, factor.upper, request.columns);
   words.solve_stage = request.stage;
   words.solve_op = op_of_control(request.op);
   const pds_partial_solve partial{{}, request.partial_mode, request.partial_mode != 0 ? s.trailing_size : 0};
