@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cmath>
 #include <string>
+#include <utility>
 
 #include "bench/sparse_matrices.h"
 
@@ -23,7 +24,9 @@ struct grid_system {
 
   grid_system(std::int64_t edge, bool definite) : grid_system({edge, edge, edge}, definite) {}
   grid_system(const std::array<std::int64_t, 3>& sides, bool definite)
-      : definite(definite), a(laplacian_of(sides, definite ? OZR_SPARSE_UPPER : OZR_SPARSE_FULL)), b(a.rows) {
+      : grid_system(laplacian_of(sides, definite ? OZR_SPARSE_UPPER : OZR_SPARSE_FULL), definite) {}
+  grid_system(csr_arrays<std::int64_t> matrix, bool definite)
+      : definite(definite), a(std::move(matrix)), b(a.rows) {
     for (std::int64_t i = 0; i < a.rows; ++i) {
       for (std::int64_t k = a.row_start[i]; k < a.row_start[i + 1]; ++k) {
         b[i] += a.values[k];
@@ -72,22 +75,27 @@ bool measure_direct(direct_step step, const std::string& suffix = "") {
   return true;
 }
 
-// Analysis, factorisation and solve of squares with so many unknowns, inside a `Scope` that allows one core.
+// Analysis, factorisation and solve inside a `Scope` that allows one core.
+template <class Solver, class Scope>
+void time_all_steps(benchmark::State& state, grid_system system) {
+  std::vector<double> x(system.b.size());
+  const Scope scope{};
+  bool right = true;
+  for (auto _ : state) {
+    Solver solver(system);
+    const auto start = std::chrono::steady_clock::now();
+    right = right && solver.analyse() && solver.factorise() && solver.solve(x.data());
+    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+  }
+  if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
+}
+
+// Squares with so many unknowns.
 template <class Solver, class Scope>
 bool measure_small(bool definite) {
   const auto time = [definite](benchmark::State& state) {
     const std::int64_t edge = std::lround(std::sqrt(state.range(0)));
-    grid_system system({edge, edge, 1}, definite);
-    std::vector<double> x(system.b.size());
-    const Scope scope{};
-    bool right = true;
-    for (auto _ : state) {
-      Solver solver(system);
-      const auto start = std::chrono::steady_clock::now();
-      right = right && solver.analyse() && solver.factorise() && solver.solve(x.data());
-      state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
+    time_all_steps<Solver, Scope>(state, {{edge, edge, 1}, definite});
   };
   benchmark::RegisterBenchmark("small_system", time)
       ->Arg(9)

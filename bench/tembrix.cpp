@@ -1,7 +1,7 @@
 // The direct solver through its front door, on all cores and on one.
 #include "ozr/tembrix.h"
 
-#include "bench/grid_systems.h"
+#include "bench/irregular_systems.h"
 #include "ozr/service.h"
 #include "platform/core/test_hooks.h"
 #include "platform/wvt/test_hooks.h"
@@ -91,7 +91,7 @@ const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver_of_changed_row>(direct_step::cholesky, "_changed_row") &&
                    measure_direct<solver_out_of_core>(direct_step::cholesky, "_out_of_core") &&
                    measure_direct<solver_out_of_core>(direct_step::lu, "_out_of_core") &&
-                   measure_small<solver, one_core>(true);
+                   measure_small<solver, one_core>(true) && measure_irregular<solver, one_core>();
 
 struct budget_of_one {
   int before = ozr_serv_set_num_threads_local(1);

@@ -2,7 +2,7 @@
 #include <omp.h>
 #include <suitesparse/cholmod.h>
 
-#include "bench/grid_systems.h"
+#include "bench/irregular_systems.h"
 #include "bench/peers/one_core.h"
 
 namespace {
@@ -57,6 +57,7 @@ struct default_solver : solver {
 };
 
 const bool added = measure_small<default_solver, one_core>(true) &&
+                   measure_irregular<default_solver, one_core>() &&
                    measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
 

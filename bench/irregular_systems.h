@@ -1,0 +1,133 @@
+// Definite systems without the regularity of a grid, on one core: meshes of scattered points, in all steps, and
+// graphs whose factors have hardly more entries than the matrix, in solves of one column.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "bench/grid_systems.h"
+
+namespace ozr::bench {
+
+// The upper triangle of a graph's Laplacian, and a little more on the diagonal. Each edge names its lower end first.
+inline grid_system system_of(std::int64_t vertices,
+                             std::vector<std::pair<std::int64_t, std::int64_t>> edges) {
+  std::ranges::sort(edges);
+  std::vector<double> diagonal(vertices, 0.01);
+  for (const auto& [i, j] : edges) ++diagonal[i], ++diagonal[j];
+  csr_arrays<std::int64_t> matrix(vertices);
+  auto edge = edges.begin();
+  for (std::int64_t row = 0; row < vertices; ++row) {
+    matrix.col_index.push_back(row);
+    matrix.values.push_back(diagonal[row]);
+    for (; edge != edges.end() && edge->first == row; ++edge) {
+      matrix.col_index.push_back(edge->second);
+      matrix.values.push_back(-1);
+    }
+    matrix.end_row();
+  }
+  return {std::move(matrix), true};
+}
+
+// Points anywhere in a square or a cube, each tied to about six nearby, and in no order.
+inline grid_system scattered_mesh(std::int64_t points, int dimensions) {
+  std::mt19937_64 source(7);
+  std::uniform_real_distribution<double> anywhere(0, 1);
+  std::vector<std::array<double, 3>> place(points);
+  for (auto& at : place)
+    for (int d = 0; d < dimensions; ++d) at[d] = anywhere(source);
+
+  const double reach = dimensions == 2 ? std::sqrt(2.0 / points) : std::cbrt(1.4 / points);
+  const std::int64_t side = static_cast<std::int64_t>(1 / reach), height = dimensions == 2 ? 1 : side;
+  const auto cell_of = [&](const std::array<double, 3>& at) {
+    const auto index = [&](double x) { return std::min(static_cast<std::int64_t>(x * side), side - 1); };
+    return std::array{index(at[0]), index(at[1]), index(at[2])};
+  };
+  std::vector<std::vector<std::int64_t>> cells(side * side * height);
+  std::vector<std::pair<std::int64_t, std::int64_t>> edges;
+  for (std::int64_t i = 0; i < points; ++i) {
+    const auto [x, y, z] = cell_of(place[i]);
+    for (std::int64_t cz = std::max<std::int64_t>(z - 1, 0); cz <= std::min(z + 1, height - 1); ++cz) {
+      for (std::int64_t cy = std::max<std::int64_t>(y - 1, 0); cy <= std::min(y + 1, side - 1); ++cy) {
+        for (std::int64_t cx = std::max<std::int64_t>(x - 1, 0); cx <= std::min(x + 1, side - 1); ++cx) {
+          for (const std::int64_t j : cells[(cz * side + cy) * side + cx]) {
+            const auto &a = place[i], &b = place[j];
+            if (std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]) < reach) edges.emplace_back(j, i);
+          }
+        }
+      }
+    }
+    cells[(z * side + y) * side + x].push_back(i);
+  }
+  return system_of(points, std::move(edges));
+}
+
+// Each vertex from the second on is tied to an earlier one, parent(i), and every `stride`-th to another.
+template <class Parent>
+grid_system branches(std::int64_t vertices, std::int64_t stride, Parent parent) {
+  std::vector<std::pair<std::int64_t, std::int64_t>> edges;
+  for (std::int64_t i = 1; i < vertices; ++i) {
+    const std::int64_t first = parent(i), second = i % stride == 0 ? parent(i) : first;
+    edges.emplace_back(first, i);
+    if (second != first) edges.emplace_back(second, i);
+  }
+  return system_of(vertices, std::move(edges));
+}
+
+template <class Solver, class Scope>
+void time_solve(benchmark::State& state, grid_system system) {
+  const Scope scope{};
+  std::vector<double> x(system.b.size());
+  Solver solver(system);
+  bool right = solver.analyse() && solver.factorise();
+  for (auto _ : state) right = right && solver.solve(x.data());
+  if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
+}
+
+template <class Solver, class Scope>
+bool measure_irregular() {
+  for (const int dimensions : {2, 3}) {
+    const auto time = [dimensions](benchmark::State& state) {
+      time_all_steps<Solver, Scope>(state, scattered_mesh(state.range(0), dimensions));
+    };
+    benchmark::RegisterBenchmark(dimensions == 2 ? "scattered_mesh/plane" : "scattered_mesh/space", time)
+        ->Arg(20000)
+        ->Arg(60000)
+        ->Arg(200000)
+        ->Arg(500000)
+        ->Iterations(2)
+        ->UseManualTime()
+        ->Unit(benchmark::kMillisecond);
+  }
+  const std::pair<const char*, grid_system (*)()> lean[] = {
+      {"diagonal", [] { return system_of(100000, {}); }},
+      {"chain", [] { return branches(100000, 100001, [](std::int64_t i) { return i - 1; }); }},
+      {"tree",
+       [] {
+         return branches(100000, 100001, [source = std::mt19937_64(1)](std::int64_t i) mutable {
+           return static_cast<std::int64_t>(source() % i);
+         });
+       }},
+      {"branches",
+       [] {
+         return branches(10000, 4, [source = std::mt19937_64(1)](std::int64_t i) mutable {
+           return std::max<std::int64_t>(i - 1 - static_cast<std::int64_t>(source() % 20), 0);
+         });
+       }},
+      {"square", [] {
+         return grid_system({32, 32, 1}, true);
+       }}};
+  for (const auto& [name, make] : lean) {
+    benchmark::RegisterBenchmark(
+        (std::string("lean_solve/") + name).c_str(),
+        [make](benchmark::State& state) { time_solve<Solver, Scope>(state, make()); })
+        ->UseRealTime()
+        ->Unit(benchmark::kMicrosecond);
+  }
+  return true;
+}
+
+}  // namespace ozr::bench
