@@ -1,5 +1,5 @@
-// Definite systems without the regularity of a grid, on one core: meshes of scattered points, in all steps, and
-// graphs whose factors have hardly more entries than the matrix, in solves of one column.
+// Definite systems without the regularity of a grid, on one core: meshes of scattered points, in all steps,
+// and graphs whose factors have hardly more entries than the matrix, in solves of one column.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 
 namespace ozr::bench {
 
-// The upper triangle of a graph's Laplacian, and a little more on the diagonal. Each edge names its lower end first.
+// A graph's Laplacian with a little more on the diagonal. Each edge names its lower end first.
 inline grid_system system_of(std::int64_t vertices,
                              std::vector<std::pair<std::int64_t, std::int64_t>> edges) {
   std::ranges::sort(edges);

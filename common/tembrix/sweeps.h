@@ -300,7 +300,7 @@ void small_forward_step(const panel<const T, Int>& p, factor_form form, bool tra
     small_triangle<T, true, true>{p.diagonal, p.height}.solve(p.width, own, subtract);
   } else {
     const bool unit = form.kind != factor_kind::cholesky;
-    if (unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
+    if (unit && p.width > 1) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
     small_triangle<T, true, false>{p.diagonal, p.height, unit ? diagonal::unit : diagonal::stored}.solve(
         p.width, own, subtract);
   }
@@ -325,7 +325,7 @@ void small_backward_step(const panel<const T, Int>& p, factor_form form, bool tr
     const bool unit = form.kind != factor_kind::cholesky;
     small_triangle<T, false, true>{p.diagonal, p.height, unit ? diagonal::unit : diagonal::stored, sign}
         .solve(p.width, own, nothing);
-    if (unit) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
+    if (unit && p.width > 1) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
   }
 }
 

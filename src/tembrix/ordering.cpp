@@ -1,6 +1,7 @@
 // Nested dissection over the core's partitioner: cut the graph, number the separator last, and go on with
 // both sides. The sides share nothing, so large ones run side by side. After a failure all memory is released
-// and the caller's graph is as it was.
+// and the caller's graph is as it was. A factorisation takes such an order only where minimum degree leaves
+// so much to do that a dissection repays, and has less to do by it.
 #include "src/tembrix/ordering.h"
 
 #include <functional>

@@ -1,4 +1,4 @@
-// What the threaded solve makes of the core's words. It needs no factor.
+// What the threaded solve makes of its control words. It needs no factor.
 #pragma once
 
 #include <cstdint>
@@ -26,8 +26,8 @@ struct solve_plan {
   crossing in, out;
 };
 
-// Whoever calls the solve by its name counts on this order, from which it takes all threads that it is given. The
-// front door gives it as many as the work is worth.
+// Whoever calls the solve by its name counts on this order, from which on it takes all threads that it is
+// given. The front door gives it as many as the work is worth.
 inline constexpr std::int64_t least_shared_block_rows = 2000;
 template <class Int>
 solve_plan plan(const solver_words& words, const pds_partial_solve& partial, std::int64_t columns,

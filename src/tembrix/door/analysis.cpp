@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <complex>
 #include <numeric>
+#include <ranges>
 #include <vector>
 
 #include "common/core/tuning.h"
@@ -37,6 +39,26 @@ pattern<Int> graph_of(const pattern<Int>& matrix, const Row& row) {
     std::for_each(&rows[i > 0 ? column_end[i - 1] : 0], &rows[column_end[i]], add_other);
     std::ranges::for_each(row(i), add_other);
   });
+}
+
+// The same for the upper triangle of a symmetric matrix, with its diagonal.
+template <class Int>
+pattern<Int> graph_of_triangle(const pattern<Int>& matrix) {
+  const Int n = static_cast<Int>(matrix.rows), entries = countable<Int>(2 * (matrix.entries() - matrix.rows));
+  pattern<Int> graph{n, needed<Int>(n + int64_t{1}, 0), needed<Int>(entries)};
+  Int* const end = graph.row_start.data();
+  const auto for_each_edge = [&](const auto& visit) {
+    for (Int i = n; i-- > 0;)
+      for (const Int j : std::views::reverse(matrix.row(i)))
+        if (j != i) visit(i, j);
+  };
+  for_each_edge([&](Int i, Int j) { ++end[i], ++end[j]; });
+  std::partial_sum(end, end + n + 1, end);
+  for_each_edge([&](Int i, Int j) {
+    graph.col_index[--end[i]] = j;
+    graph.col_index[--end[j]] = i;
+  });
+  return graph;
 }
 
 // Similar rows of a symmetric matrix become a block; marked ones stay alone. Answers the first row of each,
@@ -158,8 +180,11 @@ class analyser {
   }
 
   void order() {
-    const pattern<Int> lists = graph_of(
-        entries(), [&](Int i) { return entries().row(a.aids.matched_row ? a.aids.matched_row[i] : i); });
+    const auto row_of_column = [&](Int i) {
+      return entries().row(a.aids.matched_row ? a.aids.matched_row[i] : i);
+    };
+    const pattern<Int> lists =
+        chosen_.unsymmetric() ? graph_of(entries(), row_of_column) : graph_of_triangle(entries());
     const graph_view<Int> graph{static_cast<Int>(a.n), lists.row_start.data(), lists.col_index.data()};
     const auto marked = [&](int64_t v) {
       return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
@@ -290,16 +315,20 @@ class analyser {
     std::partial_sum(next.begin(), next.end(), next.begin());
     for (Int s = 1; s <= leading; ++s) a.schedule[next[height[s]]++] = s;
 
-    // On every level a team waits some microseconds, and its work should take longer.
-    constexpr work_time a_supernode{0.3}, wait{3};
-    constexpr double of_small_products = 5;  // times as long as in a large one
-    work_time work{};
+    // What a team adds: panels come from other cores, and on every level it waits. The products, which are
+    // small and half as fast as large ones, should take longer on one core.
+    constexpr work_time a_supernode{0.5}, a_level{3};
+    const double block = static_cast<double>(matrix_.rows) / static_cast<double>(a.n);
+    const work_time product =
+        2 * block * block * block *
+        (chosen_.is_complex() ? product_time<std::complex<double>>(1) : product_time<double>(1));
+    work_time products{};
     for (int64_t s = 0; s < a.supernode_count; ++s) {
       const double width = a.supernode_first_column[s + 1] - a.supernode_first_column[s],
                    listed = a.row_index_start[s + 1] - a.row_index_start[s];
-      work += a_supernode + of_small_products * product_time<double>(1) * width * listed * listed;
+      products += width * listed * listed * product;
     }
-    a.suits_team = work > wait * (1.0 + std::ranges::max(height));
+    a.suits_team = products > a_supernode * a.supernode_count + a_level * (1.0 + std::ranges::max(height));
   }
 
   analysis<Int>& a;

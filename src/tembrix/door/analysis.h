@@ -1,6 +1,5 @@
 // The analysis of the direct solver: from a pattern to the order, the supernodes and all tables that the
-// drivers of the layer need. It knows no values. The layer makes the graph, the dissection, the column counts
-// and the map of a symmetric matrix's entries; the rest is made here.
+// drivers of the layer need. It knows no values.
 #pragma once
 
 #include <cstdint>
