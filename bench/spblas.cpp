@@ -2,6 +2,7 @@
 #include "ozr/spblas.h"
 
 #include "bench/sparse_products.h"
+#include "bench/stored_products.h"
 
 namespace {
 
@@ -17,6 +18,30 @@ void multiply(const sparse_product<I>& p) {
     mm(operation, &p.order, &p.columns, &p.order, &p.alpha, description, p.values, p.column, p.row_start,
        p.row_start + 1, p.b, &ld, &p.beta, p.c, &ld);
 }
+
+constexpr std::int64_t order = banded_matrix::order;
+
+void multiply_blocks(banded_matrix& a) {
+  ozr_spblas_ozr_dbsrgemv("N", &a.blocks, &a.block_size, a.block_values.data(), a.block_start.data(),
+                          a.block_column.data(), a.x.data(), a.y.data());
+}
+void multiply_entries(banded_matrix& a) {
+  const std::int64_t count = a.row.size();
+  ozr_spblas_ozr_dcoogemv("N", &order, a.values.data(), a.row.data(), a.column.data(), &count, a.x.data(),
+                          a.y.data());
+}
+void multiply_diagonals(banded_matrix& a) {
+  ozr_spblas_ozr_ddiagemv("N", &order, a.diagonal_values.data(), &order, a.distances.data(), &a.diagonals,
+                          a.x.data(), a.y.data());
+}
+void multiply_skyline(banded_matrix& a) {
+  const double one = 1, zero = 0;
+  ozr_spblas_ozr_dskymv("N", &order, &order, &one, "SLNF", a.skyline_values.data(), a.skyline_start.data(),
+                        a.x.data(), &zero, a.y.data());
+}
+
+const bool added_formats = measure("bsrgemv", multiply_blocks) && measure("coogemv", multiply_entries) &&
+                           measure("diagemv", multiply_diagonals) && measure("skymv", multiply_skyline);
 
 const bool added =
     measure(multiply<ozr_spblas_ozr_dcsrmv, ozr_spblas_ozr_dcsrmm, std::int64_t>, "") &&

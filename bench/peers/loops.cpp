@@ -1,5 +1,6 @@
 // The same products by plain loops.
 #include "bench/sparse_products.h"
+#include "bench/stored_products.h"
 
 namespace {
 
@@ -54,6 +55,46 @@ void multiply(const sparse_product<I>& p) {
   if (p.type == 'T') return p.transposed ? multiply_as<'T', true>(p) : multiply_as<'T', false>(p);
   multiply_as<'S', false>(p);
 }
+
+void multiply_blocks(banded_matrix& a) {
+  constexpr std::int64_t size = banded_matrix::block_size;
+  for (std::int64_t i = 0; i < a.blocks; ++i) {
+    double sums[size] = {};
+    for (std::int64_t p = a.block_start[i] - 1; p < a.block_start[i + 1] - 1; ++p) {
+      const double* const x = &a.x[(a.block_column[p] - 1) * size];
+      for (std::int64_t c = 0; c < size; ++c)
+        for (std::int64_t r = 0; r < size; ++r) sums[r] += a.block_values[(p * size + c) * size + r] * x[c];
+    }
+    std::copy_n(sums, size, &a.y[i * size]);
+  }
+}
+void multiply_entries(banded_matrix& a) {
+  std::fill(a.y.begin(), a.y.end(), 0.);
+  for (std::size_t e = 0; e < a.row.size(); ++e) a.y[a.row[e] - 1] += a.values[e] * a.x[a.column[e] - 1];
+}
+void multiply_diagonals(banded_matrix& a) {
+  std::fill(a.y.begin(), a.y.end(), 0.);
+  for (std::int64_t d = 0; d < a.diagonals; ++d) {
+    const std::int64_t distance = a.distances[d], begin = std::max<std::int64_t>(-distance, 0);
+    const double *const values = &a.diagonal_values[d * a.order], *const x = a.x.data() + distance;
+    double* const y = a.y.data();
+    for (std::int64_t i = begin; i < std::min(a.order, a.order - distance); ++i) y[i] += values[i] * x[i];
+  }
+}
+void multiply_skyline(banded_matrix& a) {
+  for (std::int64_t i = 0; i < a.order; ++i) {
+    double sum = 0;
+    const std::int64_t end = a.skyline_start[i + 1] - 1;
+    for (std::int64_t p = a.skyline_start[i] - 1, j = i + 1 - (end - p); j < i; ++p, ++j) {
+      sum += a.skyline_values[p] * a.x[j];
+      a.y[j] += a.skyline_values[p] * a.x[i];
+    }
+    a.y[i] = sum + a.skyline_values[end - 1] * a.x[i];
+  }
+}
+
+const bool added_formats = measure("bsrgemv", multiply_blocks) && measure("coogemv", multiply_entries) &&
+                           measure("diagemv", multiply_diagonals) && measure("skymv", multiply_skyline);
 
 const bool added = measure(multiply<std::int64_t>, "") && measure(multiply<std::int32_t>, "/lp64");
 

@@ -36,8 +36,7 @@ constexpr interpretation read_lines(storage_format format, operation op, const d
 // out := alpha op(A) in + beta out, for dense matrices of `columns` columns. With beta 0 the output isn't
 // read. A matrix that gathers may be worked on in ranges; others take all lines at once.
 //
-// Those of the classic routines work on ranges of the columns. But for CSR and general products of BSR
-// matrices with a vector they want a beta of 1.
+// Those of the classic routines work on ranges of the columns. But for CSR they want a beta of 1.
 template <class T, class I, class Matrix = operand<T, I>>
 struct dense_product {
   Matrix a = {};
@@ -71,8 +70,6 @@ template <class T, class I>
 using csr_product = dense_product<T, I, csr_rows<T, I>>;
 template <class T, class I>
 using csr_solve = dense_solve<T, I, csr_rows<T, I>>;
-template <class T, class I>
-using bsr_product = dense_product<T, I, bsr_rows<T, I>>;
 template <class T, class I>
 using bsr_solve = dense_solve<T, I, bsr_rows<T, I>>;
 template <class T, class I>
@@ -293,7 +290,6 @@ struct product_around_dense {
   X(dense_solve, a) \
   X(csr_product, a) \
   X(csr_solve, a) \
-  X(bsr_product, a) \
   X(bsr_solve, a) \
   X(entry_product, a) \
   X(entry_solve, a) \

@@ -8,15 +8,24 @@
 namespace ozr::spblas {
 namespace {
 
+// A matrix as products read it. The values of the first row come first, whatever its start says.
+template <class T, class I>
+sparse::operand<T, I> block_rows(I m, I k, I lb, const matrix_case& of, const T* values, const I* columns,
+                                 const I* start, const I* end) {
+  const std::int64_t base = !of.zero_based, skipped = m > 0 ? start[0] - base : 0;
+  return {m, k, base, values - skipped * lb * lb, columns - skipped, start, end, lb, !of.zero_based};
+}
+
 // Kernels multiply by a diagonal matrix as it is.
 template <class T, class I>
-void multiply(operation op, const matrix_case& of, sparse::bsr_product<T, I> p) {
+void multiply(operation op, const matrix_case& of, sparse::dense_product<T, I> p) {
   if (of.type == matrix_type::diagonal) {
-    p.a.rows = p.a.columns = std::min(p.a.rows, p.a.columns);
+    p.a.lines = p.a.width = std::min(p.a.lines, p.a.width);
     if (transposes(op)) op = on_transpose(op);
   }
+  if (of.type == matrix_type::antisymmetric && transposes(op)) p.alpha = -p.alpha;
   p.how = read(op, of);
-  core::run(p, 0, p.columns);
+  core::run(p, 0, p.a.lines);
 }
 
 template <class T, class I>
@@ -34,11 +43,11 @@ void solve(operation op, I m, I n, I lb, const matrix_case& of, const T* values,
 template <class T, class I>
 void bsr_mv(operation op, I m, I k, I lb, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* x, T beta, T* y) {
-  if (m == 0 || k == 0) return;
+  if (m == 0 || k == 0 || lb == 0) return;
   const bool applies_beta = op == operation::plain && of.type == matrix_type::general;
   if (!applies_beta) scale(vector_lines(y, std::int64_t{transposes(op) ? k : m} * lb), beta);
   multiply<T, I>(op, of,
-                 {.a = {{m, k, !of.zero_based, values, columns, start, end}, lb},
+                 {.a = block_rows(m, k, lb, of, values, columns, start, end),
                   .alpha = alpha,
                   .in = x,
                   .beta = applies_beta ? beta : T(1),
@@ -51,7 +60,7 @@ void bsr_mm(operation op, I m, I n, I k, I lb, T alpha, matrix_case of, const T*
   if (m == 0 || k == 0 || n == 0 || lb == 0) return;
   scale(matrix_lines(c, std::int64_t{transposes(op) ? k : m} * lb, n, ldc, of.zero_based), beta);
   multiply<T, I>(op, of,
-                 {.a = {{m, k, !of.zero_based, values, columns, start, end}, lb},
+                 {.a = block_rows(m, k, lb, of, values, columns, start, end),
                   .by_rows = of.zero_based,
                   .columns = n,
                   .alpha = alpha,

@@ -4,6 +4,7 @@
 // of many rows are formed in one go, and summed up row by row afterwards, sixteen at a time.
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 #include "common/graph/kernels.h"
 #include "ozr/types.h"
@@ -38,15 +39,21 @@ void form_products(const product_source<T>& from, i64 first, i64 count, T* produ
   const I* const indices = as<I>(from.indices) + first;
   const auto factor = [&](i64 k) { return convert<T>(x[indices[k]]); };
   const auto value = [&](i64 k) { return convert<T>(values[k]); };
+  const auto eight_values = [&](i64 k) {
+    eight<T> result;
+    if constexpr (std::is_same_v<T, V>) {
+      std::memcpy(&result, values + k, sizeof result);
+    } else {
+      result = eight<T>{value(k),     value(k + 1), value(k + 2), value(k + 3),
+                        value(k + 4), value(k + 5), value(k + 6), value(k + 7)};
+    }
+    return result;
+  };
   i64 k = 0;
   for (; k + 8 <= count; k += 8) {
     eight<T> result = {factor(k),     factor(k + 1), factor(k + 2), factor(k + 3),
                        factor(k + 4), factor(k + 5), factor(k + 6), factor(k + 7)};
-    if constexpr (reads_matrix) {
-      const eight<T> a = {value(k),     value(k + 1), value(k + 2), value(k + 3),
-                          value(k + 4), value(k + 5), value(k + 6), value(k + 7)};
-      result = Semiring::multiply(a, result);
-    }
+    if constexpr (reads_matrix) result = Semiring::multiply(eight_values(k), result);
     std::memcpy(products + k, &result, sizeof result);
   }
   for (; k < count; ++k) {

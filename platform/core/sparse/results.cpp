@@ -4,6 +4,7 @@
 // row, below -1; while they are filled the position in the result, which means nothing when it lies before
 // the row. So marks never need to be cleared.
 #include <algorithm>
+#include <type_traits>
 
 #include "common/times.h"
 #include "platform/core/sparse/kernels.h"
@@ -242,20 +243,35 @@ void count_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
   }
 }
 
-template <class T, class I>
-void fill_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
+// Updates the elements of an entry, each from that of another one.
+struct single_elements {
+  template <class T, class Update>
+  void operator()(T* to, const T* from, const block_steps&, const Update& update) const {
+    update(*to, *from);
+  }
+};
+struct elements_of_blocks {
+  int64_t size;
+  block_steps result;
+
+  template <class T, class Update>
+  void operator()(T* to, const T* from, const block_steps& steps, const Update& update) const {
+    for (int64_t i = 0; i < size; ++i)
+      for (int64_t j = 0; j < size; ++j) update(to[result.at(i, j)], from[steps.at(i, j)]);
+  }
+};
+
+template <class T, class I, class Elements>
+void fill_sum(const sparse_sum<T, I>& problem, const Elements& for_each_element, int64_t begin, int64_t end) {
   const operand<T, I>&a = problem.a, &b = problem.b;
   const sparse_result<T, I>& c = problem.c;
-  const int64_t n = a.block_size, size = a.entry_size;
-  const block_steps a_steps = a.steps(), b_steps = b.steps(), c_steps = result_steps(a, b);
+  const int64_t size = std::is_same_v<Elements, single_elements> ? 1 : a.entry_size;
+  const block_steps a_steps = a.steps(), b_steps = b.steps();
   int64_t next = 0;
 
   const auto update = [&](int64_t place, const T* from, const block_steps& steps,
                           const auto& update_element) {
-    T* const to = c.values + place * size;
-    for (int64_t i = 0; i < n; ++i) {
-      for (int64_t j = 0; j < n; ++j) update_element(to[c_steps.at(i, j)], from[steps.at(i, j)]);
-    }
+    for_each_element(c.values + place * size, from, steps, update_element);
   };
   const auto append_a = [&](int64_t p) {
     c.col_index[next] = static_cast<I>(a.column(p) + c.base);
@@ -289,7 +305,10 @@ void fill_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
 
 template <class T, class I>
 void add_rows(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
-  problem.c.pass == result_pass::count ? count_sum(problem, begin, end) : fill_sum(problem, begin, end);
+  const operand<T, I>& a = problem.a;
+  if (problem.c.pass == result_pass::count) return count_sum(problem, begin, end);
+  if (a.block_size == 1) return fill_sum(problem, single_elements(), begin, end);
+  fill_sum(problem, elements_of_blocks{a.block_size, result_steps(a, problem.b)}, begin, end);
 }
 
 // C := beta C, for some rows of elements, or for what they hold on and above the diagonal

@@ -1,11 +1,10 @@
-// Products and solves with block rows (BSR). Triangles and diagonals are those of elements.
+// Solves with block rows (BSR). Triangles and diagonals are those of elements.
 #include "platform/core/sparse/kernels.h"
 #include "platform/core/spblas/solve.h"
 
 namespace ozr_core::spblas {
 namespace {
 
-using ozr::sparse::bsr_product;
 using ozr::sparse::bsr_rows;
 using ozr::sparse::bsr_solve;
 
@@ -30,25 +29,6 @@ struct bsr_matrix {
 };
 
 template <class T, class I>
-void run(const bsr_product<T, I>& p, int64_t begin, int64_t end) {
-  const int64_t rows = p.a.rows * p.a.block_size;
-  const product whole{request_of(p.how, p.by_rows),
-                      bsr_matrix<T, I>{p.a},
-                      rows,
-                      p.a.columns * p.a.block_size,
-                      factor_for(p.how, p.alpha),
-                      p.in,
-                      p.ld_in,
-                      p.beta,
-                      p.out,
-                      p.ld_out};
-  if (p.columns == 1 && !p.by_rows)
-    multiply_vector(whole, {0, rows});
-  else
-    multiply_matrix(whole, {0, rows}, {begin, end});
-}
-
-template <class T, class I>
 void run(const bsr_solve<T, I>& s, int64_t begin, int64_t end) {
   solve(triangular_system{request_of(s.how, s.by_rows), bsr_matrix<T, I>{s.a}, s.a.rows * s.a.block_size, s.y,
                           s.ld_y},
@@ -58,7 +38,5 @@ void run(const bsr_solve<T, I>& s, int64_t begin, int64_t end) {
 }  // namespace
 }  // namespace ozr_core::spblas
 
-#define OZR_EXPORT_KERNELS(a...)                           \
-  OZR_EXPORT_KERNEL(bsr_product, ozr_core::spblas::run, a) \
-  OZR_EXPORT_KERNEL(bsr_solve, ozr_core::spblas::run, a)
+#define OZR_EXPORT_KERNELS(a...) OZR_EXPORT_KERNEL(bsr_solve, ozr_core::spblas::run, a)
 OZR_FOR_ALL_SPARSE(OZR_EXPORT_KERNELS)

@@ -33,6 +33,11 @@ void add_entries(const entry_list<T, I>& a, const request& ask, T alpha, const T
     for (int64_t c = 0; c < (IsVector ? 1 : width); ++c)
       out[to * ld_out + c] += factor * in[from * ld_in + c];
   };
+  if (ask.all_count() && !ask.mirrored) {
+    for (int64_t e = 0; e < a.count; ++e)
+      add(a.row_index[e] - a.base, alpha * signs.own(a.values[e]), a.col_index[e] - a.base);
+    return;
+  }
   for (int64_t e = 0; e < a.count; ++e) {
     const int64_t i = a.row_index[e] - a.base, j = a.col_index[e] - a.base;
     const range counted = ask.columns_of(i);

@@ -1,4 +1,5 @@
 // Products and solves with skyline matrices, one column after the other.
+#include <algorithm>
 #include <utility>
 
 #include "platform/core/sparse/kernels.h"
@@ -40,15 +41,38 @@ skyline_rows<T, I> lower_rows(skyline<T, I> a, interpretation& how) {
   return {a};
 }
 
+// Adds alpha op(A) in to out. A row of the triangle is a run of neighbouring columns.
+template <class T, class I>
+void multiply_vector(const skyline<T, I>& a, const request& ask, T alpha, const T* in, T* out) {
+  const value_signs<T> signs(ask);
+  for (int64_t i = 0; i < a.rows; ++i) {
+    const int64_t row = a.start[i] - a.start[0], end = a.start[i + 1] - a.start[0];
+    const int64_t shift = i + 1 - end;  // from a position to its column
+    const range counted = ask.columns_of(i);
+    const range own{std::max({row, -shift, counted.begin - shift}),
+                    std::min(a.columns, std::min(counted.end, i + 1)) - shift};
+    if (ask.unit && i < a.columns) out[i] += ozr::times(alpha, in[i]);
+    if (!ask.transposed) {
+      T sum{};
+      for (int64_t p = own.begin; p < own.end; ++p) sum += ozr::times(signs.own(a.values[p]), in[p + shift]);
+      out[i] += ozr::times(alpha, sum);
+    }
+    const auto scatter = [&](int64_t last, const spblas::signs<T>& sign) {
+      const T factor = ozr::times(alpha, in[i]);
+      for (int64_t p = own.begin; p < last; ++p) out[p + shift] += ozr::times(sign(a.values[p]), factor);
+    };
+    if (ask.transposed) scatter(own.end, signs.own);
+    if (ask.mirrored && i < a.columns) scatter(std::min(own.end, i - shift), signs.mirrored);
+  }
+}
+
 template <class T, class I>
 void run(const skyline_product<T, I>& p, int64_t begin, int64_t end) {
   interpretation how = p.how;
-  const skyline_rows<T, I> matrix = lower_rows(p.a, how);
-  const auto& [rows, columns, values, start] = matrix.a;
+  const skyline<T, I> a = lower_rows(p.a, how).a;
+  const request ask = request_of(how, false);
   for (int64_t j = begin; j < end; ++j)
-    multiply_vector(product{request_of(how, false), matrix, rows, columns, factor_for(how, p.alpha),
-                            p.in + j * p.ld_in, 1, p.beta, p.out + j * p.ld_out, 1},
-                    {0, rows});
+    multiply_vector(a, ask, factor_for(how, p.alpha), p.in + j * p.ld_in, p.out + j * p.ld_out);
 }
 
 template <class T, class I>
