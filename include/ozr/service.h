@@ -43,7 +43,7 @@ OZR_API int32_t ozr_serv_cbwr_set(int32_t mode);
 OZR_API int32_t ozr_serv_cbwr_get(int32_t what);
 OZR_API int32_t ozr_serv_cbwr_get_auto_branch(void);
 
-/* Gives memory back to the system that the library keeps for its next calls: up to 128 MiB of large blocks, some
+/* Gives memory back to the system that the library keeps for its next calls: up to 256 MiB of large blocks, some
  * smaller ones, and the buffers of kernels. Free memory of the program's own malloc() goes back, too. */
 OZR_API void ozr_serv_free_buffers(void);
 

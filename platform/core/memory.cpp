@@ -1,5 +1,6 @@
 // Memory services. Large blocks fill huge pages: the first touch of fresh memory otherwise costs more than
 // many a kernel that runs in it.
+#include <immintrin.h>
 #include <malloc.h>
 #include <sys/mman.h>
 
@@ -64,8 +65,8 @@ void* map_block(uint64_t size, uint64_t alignment) {
   char *const start = static_cast<char*>(mapped), *const end = start + length;
   char* const memory = start + (-(reinterpret_cast<uint64_t>(start) + page) & (alignment - 1));
   char* const block = memory + page;
-  munmap(start, memory - start);  // does nothing where there is nothing
-  munmap(block + size, end - (block + size));
+  if (memory != start) munmap(start, memory - start);
+  if (block + size != end) munmap(block + size, end - (block + size));
   // Only advice: without huge pages the block works as well, if slower.
   if (size >= huge_block) madvise(memory, page + size, MADV_HUGEPAGE);
   head_of(block) = {memory, page + size, size};
@@ -81,13 +82,13 @@ void give_back(void* block) {
 // Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
 // kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
 //
-// No request waits: one that finds the mutex taken, or a fork under way, goes to the system.
+// No request waits for long, nor for a fork: it goes to the system then.
 class kept_blocks {
  public:
   // A kept block that fits and isn't much too large, or null.
   void* take(uint64_t size, uint64_t alignment) {
     const ozr::os::unforked_section section(std::try_to_lock);
-    const std::unique_lock lock(mutex_, std::try_to_lock);
+    const std::unique_lock lock = lock_soon();
     if (!section || !lock) return nullptr;
     kept* best = nullptr;
     for (kept& slot : slots_)
@@ -102,20 +103,26 @@ class kept_blocks {
   // Whether the block stays here. If not, the caller still owns it. The oldest ones make room: of some sizes nobody
   // may want another block.
   bool keep(void* block, uint64_t size) {
-    const ozr::os::unforked_section section(std::try_to_lock);
-    const std::unique_lock lock(mutex_, std::try_to_lock);
-    if (!section || !lock || size > most_kept) return false;
-    const auto drop = [this](kept& slot) {
+    void* dropped = nullptr;  // each begins with the address of the next; the system takes its time with them
+    const auto drop = [&](kept& slot) {
+      if (!slot.block) return;
       total_ -= slot.size;
-      give_back(std::exchange(slot, {}).block);
+      *static_cast<void**>(slot.block) = dropped;
+      dropped = std::exchange(slot, {}).block;
     };
-    kept& place = slots_[oldest_];
-    drop(place);
-    oldest_ = (oldest_ + 1) % std::size(slots_);
-    for (uint64_t next = oldest_; size > most_kept - total_; next = (next + 1) % std::size(slots_))
-      drop(slots_[next]);
-    place = {block, size};
-    total_ += size;
+    {
+      const ozr::os::unforked_section section(std::try_to_lock);
+      const std::unique_lock lock = lock_soon();
+      if (!section || !lock || size > most_kept) return false;
+      kept& place = slots_[oldest_];
+      drop(place);
+      oldest_ = (oldest_ + 1) % std::size(slots_);
+      for (uint64_t next = oldest_; size > most_kept - total_; next = (next + 1) % std::size(slots_))
+        drop(slots_[next]);
+      place = {block, size};
+      total_ += size;
+    }
+    while (dropped) give_back(std::exchange(dropped, *static_cast<void**>(dropped)));
     return true;
   }
 
@@ -135,7 +142,17 @@ class kept_blocks {
   }
 
  private:
-  static constexpr uint64_t most_kept = uint64_t{128} << 20;
+  static constexpr uint64_t most_kept = uint64_t{256} << 20;
+
+  // Without the mutex when others had it for some microseconds: then new memory comes sooner.
+  std::unique_lock<std::mutex> lock_soon() {
+    std::unique_lock lock(mutex_, std::try_to_lock);
+    for (int looks = 200; !lock && looks > 0; --looks) {
+      _mm_pause();
+      lock.try_lock();
+    }
+    return lock;
+  }
 
   struct kept {
     void* block = nullptr;
