@@ -153,7 +153,7 @@ TEST_F(record_road, pivots_inside_the_supernodes_and_every_rank_learns_how) {
 TEST_F(record_road, every_cut_and_both_widths_give_the_same_structure_and_bits) {
   on_1_to_4_ranks([](const communicator& ranks) {
     for (const int type : {-2, 11}) {
-      const auto a = typed_matrix<double>::grid(type, 7, 6, 4, 1, 9);
+      const auto a = typed_matrix<double>::grid(type, 24, 20, 1, 1, 9);
       const auto outcome = [&]<class Int>(Int, row_cut cut) {
         spread_door<double, Int> d(ranks, a, cut);
         EXPECT_TRUE(d.solves_at_once(a, 2, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
@@ -385,7 +385,7 @@ TEST_F(record_road, on_disk_the_schur_block_is_the_same) {
 }
 
 TEST_F(record_road, what_fails_on_one_disk_fails_everywhere) {
-  const auto a = typed_matrix<double>::grid(11, 8, 8);
+  const auto a = typed_matrix<double>::grid(11, 20, 20);
   const auto on_disk = [&](spread_door<double>& d) {
     d.control[OZR_TEMBRIX_OUT_OF_CORE] = 2;
     return d.call(OZR_TEMBRIX_ANALYSE_FACTORISE);
