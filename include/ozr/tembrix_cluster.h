@@ -3,14 +3,15 @@
    way.
 
    Their last argument is the address of a communicator's handle: MPICH's, as MPI_Comm_c2f gives it, or
-   OZR_TEMBRIX_ALONE. The library doesn't link MPICH; it uses the one that the program has loaded and started.
-   Without that, its handles give OZR_TEMBRIX_NO_MEMORY.
+   OZR_TEMBRIX_ALONE. The library doesn't link MPICH. It uses the shared one, of version 4 or later, that the program
+   has loaded and started by MPI_Init; any other gives OZR_TEMBRIX_WRONG_CALL. Each handle holds a communicator, and
+   MPICH has only so many: a few hundred handles can live at once.
 
    Every rank makes each call, with the same scalars, perm and control but for the two positions of its rows;
    scalars or positions that differ give OZR_TEMBRIX_WRONG_CALL. The caller's own messages may be under way.
    All get the same error and the same written positions. Only a release is each rank's own: it waits for nobody,
    also after MPI_Finalize, and the others learn of it in their next call together. A rank factorises and solves on
-   one thread. */
+   one thread. Only the progress handler of rank 0 can stop a call. */
 #ifndef OZR_TEMBRIX_CLUSTER_H
 #define OZR_TEMBRIX_CLUSTER_H
 

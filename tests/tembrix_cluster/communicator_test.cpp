@@ -1,8 +1,21 @@
 #include <complex>
+#include <cstdlib>
+#include <new>
+#include <utility>
 #include <vector>
 
 #include "common/workspace.h"
 #include "tests/support/ranks.h"
+
+// The thread's next so many calls of new, of which the last is refused; 0 for none.
+static thread_local int news_to_refusal = 0;
+
+[[gnu::noinline]] void* operator new(std::size_t bytes) {
+  void* const made = news_to_refusal > 0 && --news_to_refusal == 0 ? nullptr : std::malloc(bytes);
+  return made ? made : throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
 namespace ozr::test {
 namespace {
@@ -89,6 +102,21 @@ TEST(Communicator, SplitsKeepTheOrderOfTheRanks) {
     if (part.rank() == 1) part.send(&word, 1, 0, 7);
     if (part.rank() == 0 && part.size() == 2) part.receive(&word, 1, 1, 7);
     EXPECT_EQ(word, part.size() == 2 ? colour + 2 : colour);
+  });
+}
+
+// Ranks that went on alone would wait for the one without memory.
+TEST(Communicator, SplitsForAllRanksOrForNone) {
+  on_ranks(3, [](const communicator& ranks) {
+    for (int victim = 0; victim < ranks.size(); ++victim) {
+      for (int request = 1, refused = 1; refused != 0; ++request) {
+        news_to_refusal = ranks.rank() == victim ? request : 0;
+        const communicator part = ranks.split(ranks.is_root());
+        refused = ranks.sum<int>(ranks.rank() == victim && std::exchange(news_to_refusal, 0) == 0);
+        EXPECT_EQ(static_cast<bool>(part), refused == 0);
+        EXPECT_EQ(communicator::lost_message(), refused != 0);
+      }
+    }
   });
 }
 

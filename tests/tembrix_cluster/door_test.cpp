@@ -68,7 +68,7 @@ TEST(Door, SolvesOnOneProcessWithoutMessagePassing) {
   EXPECT_EQ(d.communicator, OZR_TEMBRIX_ALONE);
   EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
   d.communicator = 12345;
-  EXPECT_EQ(d.call(OZR_TEMBRIX_FACTORISE), OZR_TEMBRIX_NO_MEMORY);
+  EXPECT_EQ(d.call(OZR_TEMBRIX_FACTORISE), OZR_TEMBRIX_WRONG_CALL);
 }
 
 // Their pivots differ, so each number needs its own on every rank.

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 #include <numeric>
+#include <utility>
 
 #include "platform/os/forks.h"
 
@@ -29,7 +30,7 @@ class handle_table {
     const locked in(*this);
     return groups_.extract(handle);
   }
-  const group* find(int32_t handle) {
+  group* find(int32_t handle) {
     const locked in(*this);
     const auto found = groups_.find(handle);
     return found == groups_.end() ? nullptr : &found->second;
@@ -131,16 +132,26 @@ int32_t group::split(int32_t colour, int32_t key, int32_t* part) const {
     auto operator<=>(const wish&) const = default;
   };
   const wish own{colour, key, rank_};
-  std::vector<wish> wishes(size());
-  const int32_t status = gather_everywhere(&own, wishes.data(), 3, message_type::int32);
+  std::vector<wish> wishes;
+  int32_t handle = 0;
+  int32_t refused = !has_room([&] { wishes.resize(size()), handle = add_group(*this); });
+  int32_t status = sum_to(&refused, &refused, 1, message_type::int32, 0);
+  status |= broadcast(&refused, 1, message_type::int32, 0);
+  if (refused != 0) {
+    if (handle != 0) remove_group(handle);
+    return *part = 0, failed;
+  }
+
+  status |= gather_everywhere(&own, wishes.data(), 3, message_type::int32);
   std::erase_if(wishes, [&](const wish& other) { return other.colour != colour; });
   std::ranges::sort(wishes);
-
-  group made(*this);
+  group& made = *handles().find(handle);
   made.rank_ = static_cast<int32_t>(std::ranges::find(wishes, own) - wishes.begin());
-  made.members_.clear();
-  for (const wish& other : wishes) made.members_.push_back(members_[other.rank]);
-  *part = made.size() == 1 ? ozr::core::this_process_alone : add_group(std::move(made));
+  made.members_.resize(wishes.size());
+  std::ranges::transform(wishes, made.members_.begin(),
+                         [&](const wish& other) { return members_[other.rank]; });
+  if (made.size() == 1) remove_group(std::exchange(handle, ozr::core::this_process_alone));
+  *part = handle;
   return status;
 }
 

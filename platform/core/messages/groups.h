@@ -4,6 +4,7 @@
 
 #include <array>
 #include <memory>
+#include <new>
 #include <span>
 #include <vector>
 
@@ -33,6 +34,7 @@ class group {
 
   int32_t rank() const { return rank_; }
   int32_t size() const { return static_cast<int32_t>(members_.size()); }
+  // Every rank has all its room before the ranks exchange anything. Where one gets none, all fail.
   int32_t split(int32_t colour, int32_t key, int32_t* part) const;
 
   int32_t send(const void* data, int64_t bytes, int32_t to, int32_t tag = collective_tag) const;
@@ -85,6 +87,16 @@ class group {
   int32_t rank_ = 0;
   std::vector<int32_t> members_{0};  // as the post numbers them
 };
+
+// Whether make() got its memory.
+template <class Make>
+bool has_room(const Make& make) {
+  try {
+    return make(), true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
 
 // Every rank has handles of its own, so a handle tells who calls.
 int32_t add_group(group made);

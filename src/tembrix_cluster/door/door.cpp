@@ -313,7 +313,7 @@ int run(void* slots, const door_call<Int>& call, const int32_t* communicator_han
   }
   require(communicator_handle != nullptr);
   const communicator callers = communicator::of_caller(*communicator_handle);
-  fail_unless(static_cast<bool>(callers), OZR_TEMBRIX_NO_MEMORY);
+  require(static_cast<bool>(callers));
   phase_steps runs;
   together(callers, [&] {
     require(handle != nullptr);
