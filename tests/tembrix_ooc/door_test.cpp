@@ -167,6 +167,26 @@ TEST_F(DoorToFileFailures, EachAllocationIsRefusedOnce) {
   EXPECT_TRUE(open_files().empty());
 }
 
+// The second request belongs to the smaller windows that the first refusal asks for.
+TEST_F(DoorToFileFailures, TwoRefusedRequestsLeaveAHandleThatWorks) {
+  const budget_scope alone(1);
+  door_to_file<> d(a);
+  ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE), 0);
+  for (std::int64_t first = 1, refused = 1; refused; ++first) {
+    for (std::int64_t second = first + 1; second < first + 20; ++second) {
+      SCOPED_TRACE(testing::Message() << "requests " << first << " and " << second << " refused");
+      {
+        const ozr_core::allocation_watch watch(first);
+        const ozr_core::thread_refusal again(second);
+        const int error = d.call(OZR_TEMBRIX_FACTORISE);
+        EXPECT_TRUE(error == 0 || error == OZR_TEMBRIX_NO_MEMORY) << error;
+        refused = watch.refused();
+      }
+      EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_FACTORISE_SOLVE));
+    }
+  }
+}
+
 TEST_F(DoorToFileFailures, StopsAndIndefiniteMatricesLeaveNoFactor) {
   static int stop_from;
   const auto before =

@@ -150,7 +150,8 @@ struct stored : problem<T, Int> {
          bool scaled = false)
       : problem<T, Int>(structure, pair.form, std::move(a), {.scaled = scaled}),
         pair(pair),
-        file(this->arguments(), plan) {
+        file(this->arguments()) {
+    file.use(plan);
     // What the drivers without these interchanges amount to.
     for (std::int64_t j = 0; j < structure.order(); ++j)
       this->factor.col_pivots[j] = j + 2 - structure.first_column[structure.column_supernode[j] - 1];

@@ -47,9 +47,7 @@ int error_of_driver(int64_t word, bool has_threshold) {
 
 template <class T, class Int>
 out_of_core_road<T, Int>::out_of_core_road(problem<T, Int>& given)
-    : given_(given),
-      window_bytes_(usual_window_bytes(given)),
-      factor_(given.tables(), plan_for(given, window_bytes_)) {
+    : given_(given), window_bytes_(usual_window_bytes(given)), factor_(given.tables()) {
   analysis<Int>& a = given.structure;
   for (workspace<Int>* list :
        {&a.row_indices, &a.entry_value, &a.entry_row_scale, &a.update_source, &a.update_rows})
@@ -64,9 +62,19 @@ void out_of_core_road<T, Int>::factorise(kept_factor<T, Int>& kept, const solve_
   forwarded_ = {};
   if (!kept.pivots) kept.pivots = needed<Int>(2 * given_.order());
   // A driver has all its memory before it writes a panel. Where that is refused, smaller windows may do.
-  for (;; window_bytes_ /= 2) {
-    const int error = error_of([&] { return run_driver(kept, next_solve, message_level); });
-    if (error == OZR_TEMBRIX_NO_MEMORY && factor_.use(plan_for(given_, window_bytes_ / 2))) continue;
+  for (window_plan plan = plan_for(given_, window_bytes_);;) {
+    const int error = error_of([&] {
+      factor_.use(plan);
+      return run_driver(kept, next_solve, message_level);
+    });
+    if (error == OZR_TEMBRIX_NO_MEMORY) {
+      window_plan smaller = plan_for(given_, window_bytes_ / 2);
+      if (smaller.windows != plan.windows) {
+        window_bytes_ /= 2;
+        plan = std::move(smaller);
+        continue;
+      }
+    }
     return fail_unless(error == OZR_TEMBRIX_SUCCESS, error);
   }
 }

@@ -10,7 +10,7 @@ namespace ozr::tembrix::door {
 template <class T, class Int>
 class out_of_core_road {
  public:
-  // Plans the windows and makes the file. The lists that go there are taken from the analysis, which should
+  // Makes the file. The lists that go there are taken from the analysis, which should
   // have one leaf: a postorder is cut best.
   explicit out_of_core_road(problem<T, Int>& given);
 

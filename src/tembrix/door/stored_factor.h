@@ -35,7 +35,7 @@ class stored_factor {
  public:
   // Takes the index arrays of `analysed`, whose rows are single ones. The row lists and the lists of entries
   // and of updates go to the file and aren't read again; the others must stay.
-  stored_factor(const factor_arguments<T, Int>& analysed, const window_plan& plan) {
+  explicit stored_factor(const factor_arguments<T, Int>& analysed) {
     shape_.supernode_count = analysed.supernode_count;
     shape_.supernode_first_column = analysed.supernode_first_column;
     shape_.row_index_start = analysed.row_index_start;
@@ -49,20 +49,19 @@ class stored_factor {
     context.updater_index_offset = countable<Int>(longest(panel_kind::rows));
     context.updater_value_offset = countable<Int>(longest(panel_kind::lower));
     context.a_upper_src_offset = static_cast<Int>(longest(panel_kind::entry_value));
-    use(plan);
   }
   stored_factor(const stored_factor&) = delete;
 
   core::panel_store store;
   pds_ooc_context<Int> context{};
 
-  // False when the plan is as large as the one before.
-  bool use(const window_plan& plan) {
-    if (plan.windows == windows_) return false;
-    windows_ = plan.windows;
+  // Before each factorisation. After a failure there is no plan.
+  void use(const window_plan& plan) {
+    if (plan.windows == windows_) return;
+    windows_ = {};
     context.schedule = plan.node_end.empty() ? ooc_schedule::sequential : ooc_schedule::by_branches;
     if (!plan.node_end.empty()) make_tree(plan);
-    return true;
+    windows_ = plan.windows;
   }
 
   // From the arguments of a launcher in memory. The store holds no factor from here on.
