@@ -22,9 +22,12 @@
    1e-13 (single 1e-6) of the size of its row and column counts as rounding error, and is replaced by 1e-8
    (3e-4) of it. Sizes r and c have |a(i, j)| <= r(i) c(j), closely somewhere in each row and column, so that
    units of measure don't matter. A factor may thus belong to another matrix, so the solver measures each
-   column: the largest |b - op(A) x|(i) / (sum of |op(A)| over row i * largest |x| + |b(i)|). Up to 1000 machine
-   epsilons are a success. Above 10 it refines, at most 10 steps and only while the figure halves. Where at most 50
-   pivots were replaced, a Krylov method goes on for columns that are still above 1000, with at most 100 steps.
+   column: the largest |b - op(A) x|(i) / (|b| + |op(A)| |x|)(i), which judges every unknown by its own size. Up to
+   1000 machine epsilons are a success. Above 100 it refines, at most 20 steps and only while the figure halves.
+   Where at most 50 pivots were replaced, a Krylov method goes on for columns that are still above 1000, as long as
+   that helps. What is still left is a success only if rounding explains it, as in an unknown that should be 0.
+   Where a pivot was replaced, b must also stand out from the rounding errors of |op(A)| |x|, and the residual must
+   be small beside b. So a singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H

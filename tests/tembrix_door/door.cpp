@@ -252,6 +252,48 @@ TYPED_TEST(Door, KeepsPivotsThatAreSmallByTheirUnitsOnly) {
   }
 }
 
+// The largest unknown must not hide errors in the others, whatever the units. One unknown is 0 but for rounding.
+TYPED_TEST(Door, SolvesForEachUnknownInItsUnit) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  constexpr int n = 9, range = sizeof(real_of<T>) == 8 ? 30 : 9;
+  for (const int type : matrix_types<T>()) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+      const std::vector<T> entries = random_numbers<T>(n * n, seed);
+      const std::vector<double> exponents = random_numbers<double>(2 * n, seed + 100);
+      const auto unit = [&](int line) { return T(std::exp2(std::round(range * exponents[line]))); };
+      typed_matrix<T> a(type, n);
+      std::vector<T> x(n);
+      for (int i = 0; i < n; ++i) {
+        const int row_unit = type == 11 || type == 13 ? n + i : i;
+        for (int j = type == 11 || type == 13 ? 0 : i; j < n; ++j)
+          a.set(i, j, unit(row_unit) * unit(j) * (i == j ? T(8) : entries[i + j * n]));
+        x[i] = i == 4 ? T(0) : T(1 + i) / unit(i);
+      }
+      door<T, I> d(a);
+      ASSERT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+      for (int i = 0; i < n; ++i)
+        EXPECT_LT(std::abs((d.x[i] - x[i]) * unit(i)), tolerance<T>(100000)) << type << ", unknown " << i;
+    }
+  }
+}
+
+// Without a solution, x could only be so large that b is lost beside it. And the search must not go on in vain.
+TEST(Door, RefusesRightSidesThatNoSolutionHas) {
+  real_matrix twice(11, 2), square(-2, 4);
+  twice.rows = {{{0, -6.}, {1, 7.}}, {{0, -6.}, {1, 7.}}};
+  for (int i = 0; i < 4; ++i) square.set(i, i, 2);
+  for (const auto& [i, j] : {std::pair{0, 1}, {0, 2}, {1, 3}, {2, 3}}) square.set(i, j, -1);
+  for (const int aids : {0, 1}) {
+    for (const auto& [a, b] : {std::pair{twice, std::vector{1., 5.}}, {square, {1., 0., 0., 0.}}}) {
+      real_door d(a);
+      d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
+      EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+      EXPECT_LT(d.control[OZR_TEMBRIX_STEPS_MADE], 10);
+    }
+  }
+}
+
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
 // constant vector into the solution.
 TEST(Door, ReplacesPivotsThatAreRoundingWhateverTheUnit) {

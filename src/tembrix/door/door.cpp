@@ -131,14 +131,14 @@ class solver_of final : public solver<Int> {
   int refined(const door_call<Int>& call, const solve_request<T>& request, double& backward_error) {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const ozr::operation op = matrix_operation(request.op);
-    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
-      problem_.matrix(kept).residual(op, columns, b, x, r);
+    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) {
+      problem_.matrix(kept).residual(op, columns, b, x, r, sizes);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), problem_.row_sums(kept, op), kept.counts.replaced, request, call.control,
-                  residual, correction, &backward_error);
+    return refine(problem_.order(), kept.counts.replaced, request, call.control, residual, correction,
+                  &backward_error);
   }
 
   problem<T, Int> problem_;

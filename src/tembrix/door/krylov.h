@@ -6,6 +6,9 @@
 #include <cmath>
 #include <complex>
 #include <cstdint>
+#include <limits>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "common/element.h"
@@ -14,55 +17,65 @@
 
 namespace ozr::tembrix::door {
 
-// The product of two vectors whose elements count as the measure counts a row: by the sum of its entries of A.
+// Measures residuals, whose elements count beside the sum of the moduli in their row of A.
 template <class T>
-T weighted_product(int64_t n, const double* row_sums, const T* u, const T* v) {
-  std::complex<double> sum = 0;
-  for (int64_t i = 0; i < n; ++i) {
-    const double unit = std::isnormal(row_sums[i]) ? row_sums[i] : 1;
-    sum += std::conj(std::complex<double>(u[i]) / unit) * (std::complex<double>(v[i]) / unit);
+class row_weights {
+ public:
+  // Takes the sums.
+  row_weights(int64_t n, workspace<real_of<T>> sums) : n_(n), weight_(std::move(sums)) {
+    for (real_of<T>& weight : weight_) weight = std::isnormal(1 / weight) ? 1 / weight : 1;
   }
-  if constexpr (ozr::is_complex<T>) {
-    return T(sum);
-  } else {
-    return static_cast<T>(sum.real());
-  }
-}
 
-template <class T>
-double weighted_length(int64_t n, const double* row_sums, const T* v) {
-  return std::sqrt(std::abs(weighted_product(n, row_sums, v, v)));
-}
+  T product(const T* u, const T* v) const {
+    std::conditional_t<ozr::is_complex<T>, std::complex<double>, double> sum = 0;
+    for (int64_t i = 0; i < n_; ++i) sum += ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]);
+    return static_cast<T>(sum);
+  }
+  template <class Element>
+  double length(const Element* v) const {
+    double squares = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      const double size = modulus(v[i]) * weight_[i];
+      squares += size * size;
+    }
+    return std::sqrt(squares);
+  }
+
+ private:
+  int64_t n_;
+  workspace<real_of<T>> weight_;
+};
 
 // The directions in which x was corrected so far. The two functions are those of measure_and_mend.
 template <class T>
 class krylov_space {
  public:
-  krylov_space(int64_t n, const double* row_sums)
-      : n_(n), row_sums_(row_sums), zeros_(workspace<T>::zeroed(n)) {}
+  krylov_space(int64_t n, const row_weights<T>& weights)
+      : n_(n), weights_(weights), zeros_(needed<T>(n, 0)), terms_(needed<real_of<T>>(n)) {}
 
   // Adds a direction, and to x what makes the residual r = b - A x shortest. Overwrites r. False when that's at an end.
   template <class Residual, class Solve>
   bool correct(T* x, T* r, const Residual& residual, const Solve& solve) {
-    constexpr size_t most_bytes = size_t{1} << 28;
-    direction next{workspace<T>(n_), workspace<T>(n_)};
-    if (!zeros_ || !next.step || !next.image || 2 * n_ * sizeof(T) * directions_.size() > most_bytes)
-      return false;
+    direction next{needed<T>(n_), needed<T>(n_)};
     // What rounding has left in the directions before.
-    for (const direction& before : directions_) follow(before, product(before.image, r), x, r);
+    for (const direction& before : directions_)
+      follow(before, weights_.product(before.image.data(), r), x, r);
     solve(1, r, next.step.data());
     // A replaced pivot makes the steps huge and nearly parallel, so what is left of one needs a second look.
     for (int pass = 0; pass < 2; ++pass) {
-      residual(1, zeros_.data(), next.step.data(), next.image.data());
+      residual(1, zeros_.data(), next.step.data(), next.image.data(), terms_.data());
       for (const direction& before : directions_) {
-        follow(before, product(before.image, next.image.data()), next.step.data(), next.image.data());
+        follow(before, weights_.product(before.image.data(), next.image.data()), next.step.data(),
+               next.image.data());
       }
-      const double length = weighted_length(n_, row_sums_, next.image.data());
-      if (!std::isnormal(length)) return false;
+      const double length = weights_.length(next.image.data());
+      // An image that is rounding alone would bring any multiple of its step into x.
+      constexpr double rounding = 10 * double{std::numeric_limits<real_of<T>>::epsilon()};
+      if (!std::isnormal(length) || length <= rounding * weights_.length(terms_.data())) return false;
       for (T& value : next.image) value /= static_cast<real_of<T>>(length);
       for (T& value : next.step) value /= static_cast<real_of<T>>(length);
     }
-    follow(next, product(next.image, r), x, r);
+    follow(next, weights_.product(next.image.data(), r), x, r);
     directions_.push_back(std::move(next));
     return true;
   }
@@ -72,9 +85,6 @@ class krylov_space {
     workspace<T> step, image;  // -A step, of length 1 and orthogonal to the other images
   };
 
-  T product(const workspace<T>& image, const T* v) const {
-    return weighted_product(n_, row_sums_, image.data(), v);
-  }
   void follow(const direction& way, T share, T* x, T* r) const {
     for (int64_t i = 0; i < n_; ++i) {
       x[i] -= share * way.step[i];
@@ -83,8 +93,9 @@ class krylov_space {
   }
 
   int64_t n_;
-  const double* row_sums_;
+  const row_weights<T>& weights_;
   workspace<T> zeros_;
+  workspace<real_of<T>> terms_;
   std::vector<direction> directions_;
 };
 

@@ -17,6 +17,16 @@ namespace ozr::tembrix::door {
 
 using ozr::real_of;
 
+// At most 1.5 times |x|, and never less; cheap enough to go with every product.
+template <class T>
+real_of<T> size_of_term(T x) {
+  if constexpr (is_complex<T>) {
+    return std::abs(x.real()) + std::abs(x.imag());
+  } else {
+    return std::abs(x);
+  }
+}
+
 // The pattern, and the way of the caller's values into it.
 template <class Int>
 class matrix_copy {
@@ -93,40 +103,64 @@ struct sparse_matrix {
     return sums;
   }
 
-  // r = b - op(A) x
-  void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r) const {
+  // r = b - op(A) x, and in `sizes` the sums of the moduli of its terms, |b| + |op(A)| |x|.
+  void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) const {
     const int64_t n = rows.rows;
     for_each_column(columns, n, [&](int64_t c) {
       const T* const known = x + c * n;
       T* const rest = r + c * n;
-      if (whole && op == ozr::operation::plain) return subtract_rows(known, b + c * n, rest);
+      real_of<T>* const size = sizes + c * n;
+      if (whole && op == ozr::operation::plain) return subtract_rows(known, b + c * n, rest, size);
       std::copy_n(b + c * n, n, rest);
-      if (!whole && (op == ozr::operation::plain || !is_complex<T>))
-        return subtract_both_triangles(known, rest);
-      for_each_entry(op, [&](int64_t i, int64_t j, T value) { rest[i] -= value * known[j]; });
+      std::transform(rest, rest + n, size, size_of_term<T>);
+      if (!whole && (op == ozr::operation::plain || !is_complex<T>)) {
+        subtract_both_triangles(known, rest, size);
+      } else {
+        subtract_entries(op, known, rest, size);
+      }
+    });
+  }
+
+  // r -= op(A) x, and adds the moduli of its terms to `sizes`.
+  void subtract_entries(ozr::operation op, const T* x, T* r, real_of<T>* sizes) const {
+    for_each_entry(op, [&](int64_t i, int64_t j, T value) {
+      const T term = value * x[j];
+      r[i] -= term;
+      sizes[i] += size_of_term(term);
     });
   }
 
  private:
-  void subtract_rows(const T* __restrict x, const T* b, T* __restrict r) const {
+  void subtract_rows(const T* __restrict x, const T* b, T* __restrict r, real_of<T>* __restrict sizes) const {
     for (int64_t i = 0; i < rows.rows; ++i) {
       T sum = b[i];
-      for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) sum -= values[k] * x[rows.col_index[k]];
+      real_of<T> size = size_of_term(sum);
+      for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) {
+        const T term = values[k] * x[rows.col_index[k]];
+        sum -= term;
+        size += size_of_term(term);
+      }
       r[i] = sum;
+      sizes[i] = size;
     }
   }
   // The diagonal is the first entry of its row.
-  void subtract_both_triangles(const T* __restrict x, T* __restrict r) const {
+  void subtract_both_triangles(const T* __restrict x, T* __restrict r, real_of<T>* __restrict sizes) const {
     for (int64_t i = 0; i < rows.rows; ++i) {
       Int k = rows.row_start[i];
-      const T own = x[i];
-      T sum = r[i] - values[k] * own;
+      const T own = x[i], on_diagonal = values[k] * own;
+      T sum = r[i] - on_diagonal;
+      real_of<T> size = sizes[i] + size_of_term(on_diagonal);
       for (++k; k < rows.row_start[i + 1]; ++k) {
         const Int j = rows.col_index[k];
-        sum -= values[k] * x[j];
-        r[j] -= mirror(values[k], sign) * own;
+        const T term = values[k] * x[j], mirrored = mirror(values[k], sign) * own;
+        sum -= term;
+        r[j] -= mirrored;
+        size += size_of_term(term);
+        sizes[j] += size_of_term(mirrored);
       }
       r[i] = sum;
+      sizes[i] = size;
     }
   }
 };

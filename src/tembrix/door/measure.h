@@ -1,11 +1,16 @@
 // The front doors' look at a solution. Pivots are chosen inside a supernode and tiny ones are replaced, so a
 // factor may belong to a slightly different matrix, or be useless; only the residual tells.
+//
+// Each element of r = b - op(A) x counts beside the terms that it was made of. So every unknown is judged by its
+// own size, whatever the units of the others.
 #pragma once
 
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "common/tembrix/scalars.h"
@@ -17,98 +22,172 @@ namespace ozr::tembrix::door {
 using ozr::tembrix::modulus;
 
 template <class T>
-inline constexpr double accurate_enough = 1000 * double{std::numeric_limits<ozr::real_of<T>>::epsilon()};
+inline constexpr double epsilon = std::numeric_limits<ozr::real_of<T>>::epsilon();
+template <class T>
+inline constexpr double accurate_enough = 1000 * epsilon<T>;
 // Refinement goes on to here as long as it helps.
 template <class T>
-inline constexpr double well_solved = accurate_enough<T> / 100;
-inline constexpr int most_mending_steps = 10, most_krylov_steps = 100;
+inline constexpr double well_solved = accurate_enough<T> / 10;
+inline constexpr int most_mending_steps = 20;
 // With more of them there is little hope for the Krylov method.
 inline constexpr int64_t most_replaced_pivots = 50;
 
-// The largest |r(i)| / (row_sums(i) * largest |x| + |b(i)|); infinite when that is no number.
-template <class T>
-double backward_error(int64_t n, const double* row_sums, const T* b, const T* x, const T* r) {
-  constexpr double infinite = std::numeric_limits<double>::infinity(),
-                   greatest = std::numeric_limits<double>::max();
-  double largest = 0, error = 0;
-  for (int64_t i = 0; i < n; ++i) {
-    const double size = modulus(x[i]);
-    if (!std::isfinite(size)) return infinite;
-    largest = std::max(largest, size);
+// Judges and mends single columns.
+//   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns, and the sums of its terms' moduli
+//   solve(count, r, d)                d = op(A)^-1 r, as well as the factor can
+template <class T, class Residual, class Solve>
+class solution_judge {
+ public:
+  using real = real_of<T>;
+
+  solution_judge(int64_t n, int64_t replaced_pivots, const Residual& residual, const Solve& solve)
+      : n_(n), replaced_pivots_(replaced_pivots), residual_(residual), solve_(solve) {
+    if (replaced_pivots == 0) return;
+    const workspace<T> zeros = needed<T>(n, 0), ones = needed<T>(n, 1), unread = needed<T>(n);
+    workspace<real> row_sums = needed<real>(n);
+    residual(1, zeros.data(), ones.data(), unread.data(), row_sums.data());
+    weights_.emplace(n, std::move(row_sums));
   }
-  for (int64_t i = 0; i < n; ++i) {
-    double rest = modulus(r[i]), scale = row_sums[i] * largest + modulus(b[i]);
-    if (!std::isfinite(rest)) return infinite;
-    if (!std::isfinite(scale)) {
-      // A sum out of range counts as the greatest number, so that the error is never too small.
-      const double unit = 4 * std::max(largest, 1.0);
-      rest /= unit;
-      scale = std::min(row_sums[i], greatest) * (largest / unit) + std::min(modulus(b[i]), greatest) / unit;
+
+  // The largest |r(i)| / terms(i); infinite when that is no number.
+  double error(const T* b, const T* x, const T* r, const real* terms) const {
+    real largest = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      if (!(modulus(r[i]) <= greatest) || !(modulus(x[i]) <= greatest))
+        return std::numeric_limits<double>::infinity();
+      largest = std::max(largest, terms[i]);
     }
-    if (rest > error * scale) error = rest / scale;
+    // Unknowns that should be 0 are rounding errors, of which each correction leaves less. Below this they count as 0.
+    const double nothing = std::max<double>(std::min(largest, greatest) * epsilon<T> * epsilon<T>,
+                                            std::numeric_limits<real>::min());
+    double error = unexplained(b, r, terms);
+    for (int64_t i = 0; i < n_; ++i) {
+      const double rest = modulus(r[i]), size = std::min(terms[i], greatest);
+      if (rest > error * size && size > nothing) error = rest / size;
+    }
+    return error;
   }
-  return error;
-}
+
+  // Goes on where refinement has left a column with such an error. Answers the one that remains.
+  double settle(const T* b, T* x, double error, int& steps) const {
+    if (replaced_pivots_ > 0 && replaced_pivots_ <= most_replaced_pivots) {
+      error = mend_by_krylov(b, x, error, steps);
+      if (error <= accurate_enough<T>) return error;
+    }
+    return std::isfinite(error) && errs_by_rounding(b, x) ? accurate_enough<T> : error;
+  }
+
+ private:
+  static constexpr real greatest = std::numeric_limits<real>::max();
+
+  // Without a solution, x may be so large that b is lost beside it in rounding. So where a pivot was replaced, b must
+  // stand out from that, and r must be small beside b, or be rounding itself. An error on the scale of the others.
+  double unexplained(const T* b, const T* r, const real* terms) const {
+    if (!weights_) return 0;
+    constexpr double most_rounding = 1e-2;
+    const double rounding = epsilon<T> * weights_->length(terms), given = weights_->length(b);
+    if (rounding == 0) return 0;
+    const double small = std::max(std::sqrt(epsilon<T>) * given, 4 * rounding);
+    return accurate_enough<T> * std::max(rounding / (most_rounding * given), weights_->length(r) / small);
+  }
+
+  // Whether x is as good as the matrix allows: the correction for r is small beside x, or not above that for random
+  // errors in all terms. Only some unknowns of a nearly singular system, or those that should be 0, can be so.
+  bool errs_by_rounding(const T* b, const T* x) const {
+    constexpr bool is_double = sizeof(real) == sizeof(double);
+    constexpr double error_of_terms = is_double ? 1e-10 : accurate_enough<T>, small = is_double ? 1e-7 : 1e-3;
+    const workspace<T> r = needed<T>(n_), correction = needed<T>(n_), noise = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_);
+    residual_(1, b, x, r.data(), terms.data());
+    // A useless factor knows no correction.
+    const double most = accurate_enough<T> * std::min(*std::ranges::max_element(terms), greatest);
+    if (std::ranges::any_of(r, [&](T rest) { return !(modulus(rest) <= most); }) ||
+        unexplained(b, r.data(), terms.data()) > accurate_enough<T>)
+      return false;
+    solve_(1, r.data(), correction.data());
+    uint32_t random = 1;
+    for (int64_t i = 0; i < n_; ++i) {
+      random = random * 1664525 + 1013904223;
+      r[i] = static_cast<real>((random >> 31 ? error_of_terms : -error_of_terms) * terms[i]);
+    }
+    solve_(1, r.data(), noise.data());
+    for (int64_t i = 0; i < n_; ++i)
+      if (!(modulus(correction[i]) <= modulus(noise[i]) + small * modulus(x[i]))) return false;
+    return true;
+  }
+
+  double mend_by_krylov(const T* b, T* x, double error, int& steps) const {
+    const workspace<T> trial = needed<T>(n_), r = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_);
+    residual_(1, b, x, r.data(), terms.data());
+    double rest = weights_->length(r.data());
+    // A useless factor may have left an x so large that it hides every error.
+    if (const double given = weights_->length(b); rest < given) {
+      std::copy_n(x, n_, trial.data());
+    } else {
+      std::copy_n(b, n_, r.data());
+      std::fill_n(trial.data(), n_, T(0));
+      rest = given;
+    }
+    // Rounding spoils the directions, so it begins anew while that halves an error. Each replaced pivot takes a step;
+    // when some more bring nothing, there is nothing to find.
+    constexpr int steps_of_a_start = 15, vain_steps = 3;
+    for (bool helps = true; helps && error > well_solved<T>;) {
+      krylov_space<T> space(n_, *weights_);
+      const double error_before = error, rest_before = rest;
+      double halved = rest;
+      int64_t in_vain = 0;
+      for (int k = 0; k < steps_of_a_start && in_vain < replaced_pivots_ + vain_steps; ++k) {
+        if (error <= well_solved<T> || !space.correct(trial.data(), r.data(), residual_, solve_)) break;
+        ++steps;
+        residual_(1, b, trial.data(), r.data(), terms.data());
+        rest = weights_->length(r.data());
+        ++in_vain;
+        if (rest < halved / 2) halved = rest, in_vain = 0;
+        if (const double now = this->error(b, trial.data(), r.data(), terms.data()); now < error) {
+          error = now;
+          std::copy_n(trial.data(), n_, x);
+        }
+      }
+      helps = rest < rest_before / 2 || error < error_before / 2;
+    }
+    return error;
+  }
+
+  const int64_t n_, replaced_pivots_;
+  const Residual& residual_;
+  const Solve& solve_;
+  std::optional<row_weights<T>> weights_;  // where pivots were replaced
+};
 
 struct measured {
   int steps;
   double error;  // the largest of all columns
 };
 
-// Goes on where refinement has left a column with such an error. Answers the one that remains.
-template <class T, class Residual, class Solve>
-double mend_by_krylov(int64_t n, const double* row_sums, const T* b, T* x, double error, int& steps,
-                      const Residual& residual, const Solve& solve) {
-  const workspace<T> trial(n), r(n);
-  if (!trial || !r) return error;
-  // A useless factor may have left an x so large that it hides every error.
-  const double given = weighted_length(n, row_sums, b);
-  residual(1, b, x, r.data());
-  if (weighted_length(n, row_sums, r.data()) < given) {
-    std::copy_n(x, n, trial.data());
-  } else {
-    std::copy_n(b, n, r.data());
-    std::fill_n(trial.data(), n, T(0));
-  }
-  krylov_space<T> space(n, row_sums);
-  for (int tried = 0; tried < most_krylov_steps && error > well_solved<T>; ++tried) {
-    if (!space.correct(trial.data(), r.data(), residual, solve)) break;
-    ++steps;
-    residual(1, b, trial.data(), r.data());
-    const double now = backward_error(n, row_sums, b, trial.data(), r.data());
-    // Where b has no solution, a huge x makes the same residual look small.
-    constexpr double explained = 1e-6;
-    if (now < error && weighted_length(n, row_sums, r.data()) <= explained * given) {
-      error = now;
-      std::copy_n(trial.data(), n, x);
-    }
-  }
-  return error;
-}
-
 // Measures the columns of x and refines those that need it, while their errors halve. Each keeps its best. What
-// refinement can't solve goes to the Krylov method, if few pivots were replaced.
-//   residual(count, b, x, r)   r = b - op(A) x for so many columns
-//   solve(count, r, d)         d = op(A)^-1 r
+// refinement can't solve goes to the Krylov method, if few pivots were replaced. The two functions are the judge's.
 template <class T, class Residual, class Solve>
-measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, int64_t replaced_pivots,
-                          const T* b, T* x, const Residual& residual, const Solve& solve) {
+measured measure_and_mend(int64_t n, int64_t columns, int64_t replaced_pivots, const T* b, T* x,
+                          const Residual& residual, const Solve& solve) {
   struct open_column {
     int64_t number;
     double error;
   };
+  const solution_judge<T, Residual, Solve> judge(n, replaced_pivots, residual, solve);
   // The residuals of the open columns stand one behind the other.
   const workspace<T> r = needed<T>(n * columns);
+  const workspace<real_of<T>> terms = needed<real_of<T>>(n * columns);
   const workspace<open_column> open = needed<open_column>(columns);
   int64_t count = 0;
   measured result{0, 0};
-  std::vector<std::pair<int64_t, double>> unsolved;
-  const auto judge = [&](int64_t column, double error, bool promising, const T* rest) {
+  std::vector<open_column> unsolved;
+  const auto sort = [&](int64_t column, double error, bool promising, const T* rest) {
     if (error <= well_solved<T> || !promising) {
       if (error <= accurate_enough<T>) {
         result.error = std::max(result.error, error);
       } else {
-        unsolved.emplace_back(column, error);
+        unsolved.push_back({column, error});
       }
       return;
     }
@@ -116,33 +195,37 @@ measured measure_and_mend(int64_t n, int64_t columns, const double* row_sums, in
     open[count++] = {column, error};
   };
 
-  residual(columns, b, x, r.data());
+  residual(columns, b, x, r.data(), terms.data());
   for_each_column(columns, n, [&](int64_t j) {
-    open[j].error = backward_error(n, row_sums, b + j * n, x + j * n, &r[j * n]);
+    open[j].error = judge.error(b + j * n, x + j * n, &r[j * n], &terms[j * n]);
   });
-  for (int64_t j = 0; j < columns; ++j) judge(j, open[j].error, std::isfinite(open[j].error), &r[j * n]);
+  for (int64_t j = 0; j < columns; ++j) sort(j, open[j].error, std::isfinite(open[j].error), &r[j * n]);
 
   const workspace<T> trials = needed<T>(n * count);
+  const workspace<real_of<T>> terms_now = needed<real_of<T>>(count > 0 ? n : 0);
   while (count > 0) {
     solve(count, r.data(), trials.data());
     ++result.steps;
     for (int64_t k = 0, tried = std::exchange(count, 0); k < tried; ++k) {
       const auto [j, before] = open[k];
-      T* const trial = &trials[k * n];
+      T *const trial = &trials[k * n], *const rest = &r[k * n];
+      real_of<T>* const terms_before = &terms[j * n];
       for (int64_t i = 0; i < n; ++i) trial[i] += x[i + j * n];
-      residual(1, b + j * n, trial, &r[k * n]);
-      const double error = backward_error(n, row_sums, b + j * n, trial, &r[k * n]);
+      residual(1, b + j * n, trial, rest, terms_now.data());
+      double error = judge.error(b + j * n, trial, rest, terms_now.data());
+      if (error > accurate_enough<T>) {
+        // An unknown on its way to 0 helps as well, though what is left of it is still all error.
+        for (int64_t i = 0; i < n; ++i) terms_before[i] += terms_now[i];
+        error = std::max(judge.error(b + j * n, trial, rest, terms_before),
+                         std::nextafter(accurate_enough<T>, 1.0));
+        std::ranges::copy(terms_now, terms_before);
+      }
       if (error < before) std::copy_n(trial, n, x + j * n);
-      judge(j, std::min(error, before), error <= before / 2 && result.steps < most_mending_steps, &r[k * n]);
+      sort(j, std::min(error, before), error <= before / 2 && result.steps < most_mending_steps, rest);
     }
   }
-  const bool has_hope = replaced_pivots > 0 && replaced_pivots <= most_replaced_pivots;
-  for (auto& [j, error] : unsolved) {
-    if (has_hope) {
-      error = mend_by_krylov(n, row_sums, b + j * n, x + j * n, error, result.steps, residual, solve);
-    }
-    result.error = std::max(result.error, error);
-  }
+  for (const auto& [j, error] : unsolved)
+    result.error = std::max(result.error, judge.settle(b + j * n, x + j * n, error, result.steps));
   return result;
 }
 

@@ -134,17 +134,11 @@ class assembled_road final : public cluster_road<T, Int> {
 
   // Rank 0 has the matrix, and is done before the others could have their parts of x.
   void residual(const communicator&, Int number, ozr::operation op, int64_t columns, const T* b, const T* x,
-                T* r) override {
-    if (problem_) problem_->matrix(factors_[number - 1]).residual(op, columns, b, x, r);
+                T* r, real_of<T>* sizes) override {
+    if (problem_) problem_->matrix(factors_[number - 1]).residual(op, columns, b, x, r, sizes);
   }
 
   factor_shape<Int> shape() const override { return problem_->structure.shape(); }
-
-  const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
-    const double* sums = nullptr;
-    together(ranks, [&] { sums = problem_ ? problem_->row_sums(factors_[number - 1], op) : nullptr; });
-    return sums;
-  }
 
  private:
   int64_t order() const { return chosen_.order(); }

@@ -217,16 +217,15 @@ class cluster_solver_of final : public cluster_solver<Int> {
     if (asked > 0 && road_->refine(ranks_, call.factor_number, request, asked))
       call.control[control::refinement_steps] = asked;
     const ozr::operation op = matrix_operation(request.op);
-    const double* const row_sums = road_->row_sums(ranks_, call.factor_number, op);
-    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r) {
-      road_->residual(ranks_, call.factor_number, op, columns, b, x, r);
+    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) {
+      road_->residual(ranks_, call.factor_number, op, columns, b, x, r, sizes);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       road_->solve(ranks_, call.factor_number, {columns, r, d, request.op});
     };
     const auto lead = [&](const auto& ask) {
       return refine(
-          chosen().order(), row_sums, counts_[call.factor_number - 1]->replaced, request, call.control,
+          chosen().order(), counts_[call.factor_number - 1]->replaced, request, call.control,
           [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);
@@ -234,7 +233,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
           &backward_error);
     };
     const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
-      task == find_residual ? residual(columns, nullptr, nullptr, nullptr)
+      task == find_residual ? residual(columns, nullptr, nullptr, nullptr, nullptr)
                             : correction(columns, nullptr, nullptr);
     });
     ranks_.broadcast(&call.control[control::refinement_steps], 1);

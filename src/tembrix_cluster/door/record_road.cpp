@@ -77,34 +77,30 @@ class record_road final : public cluster_road<T, Int> {
   }
 
   void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
-                const T* x, T* r) override {
+                const T* x, T* r, real_of<T>* sizes) override {
     const int64_t n = chosen_.n;
+    const bool leads = ranks.is_root();
     workspace<T> whole_x, part;
-    together(ranks, [&] { whole_x = needed<T>(n), part = needed<T>(ranks.is_root() ? 0 : n); });
+    workspace<real_of<T>> part_of_sizes;
+    together(ranks, [&] {
+      whole_x = needed<T>(n), part = needed<T>(leads ? 0 : n);
+      part_of_sizes = needed<real_of<T>>(leads ? 0 : n);
+    });
     for (int64_t j = 0; j < columns; ++j) {
-      T* const rest = ranks.is_root() ? r + j * n : part.data();
-      if (ranks.is_root()) {
+      T* const rest = leads ? r + j * n : part.data();
+      real_of<T>* const size = leads ? sizes + j * n : part_of_sizes.data();
+      if (leads) {
         std::copy_n(x + j * n, n, whole_x.data());
         std::copy_n(b + j * n, n, rest);
       } else {
         std::fill_n(rest, n, T(0));
       }
+      std::transform(rest, rest + n, size, size_of_term<T>);
       ranks.broadcast(whole_x.data(), n);
-      own_rows(number).for_each_entry(op,
-                                      [&](int64_t i, int64_t k, T value) { rest[i] -= value * whole_x[k]; });
+      own_rows(number).subtract_entries(op, whole_x.data(), rest, size);
       ranks.sum_to(0, rest, n);
+      ranks.sum_to(0, size, n);
     }
-  }
-
-  const double* row_sums(const communicator& ranks, Int number, ozr::operation op) override {
-    workspace<double>& kept = factors_[number - 1].row_sums[chosen_.unsymmetric() && transposes(op)];
-    if (kept) return kept.data();
-    workspace<double> sums;
-    together(ranks, [&] { sums = needed<double>(chosen_.n, 0); });
-    own_rows(number).for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += modulus(value); });
-    ranks.sum_to(0, sums.data(), chosen_.n);
-    kept = std::move(sums);
-    return kept.data();
   }
 
  private:
@@ -112,7 +108,6 @@ class record_road final : public cluster_road<T, Int> {
   struct kept_numbers {
     Int pivoting = 0;
     workspace<T> values;
-    workspace<double> row_sums[2];  // of |A| and |A'|, once a solve has asked
   };
 
   template <class Step, class... Arguments>
@@ -173,7 +168,6 @@ class record_road final : public cluster_road<T, Int> {
 
   void take_values(const door_call<Int>& call, kept_numbers& kept) const {
     kept.pivoting = call.control[control::pivoting];
-    for (auto& sums : kept.row_sums) sums = {};
     if (!kept.values) kept.values = needed<T>(copy_.rows().entries());
     copy_.gather(static_cast<const T*>(call.a), kept.values.data());
     if (call.control[control::nan_test] != 0) copy_.check_numbers(static_cast<const T*>(call.a));
