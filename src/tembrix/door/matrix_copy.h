@@ -96,13 +96,6 @@ struct sparse_matrix {
     }
   }
 
-  // The sums of the moduli in the rows of op(A).
-  workspace<double> row_sums(ozr::operation op) const {
-    workspace<double> sums = needed<double>(rows.rows, 0);
-    for_each_entry(op, [&](int64_t i, int64_t, T value) { sums[i] += modulus(value); });
-    return sums;
-  }
-
   // r = b - op(A) x, and in `sizes` the sums of the moduli of its terms, |b| + |op(A)| |x|.
   void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) const {
     const int64_t n = rows.rows;

@@ -139,7 +139,6 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
   kept.ready = false;
   kept.form = form;
   kept.counts = {};
-  for (auto& sums : kept.row_sums) sums = {};
   kept.counts_of_supernode = {};
   if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
   copy.gather(a, kept.matrix_values.data());
@@ -149,7 +148,6 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
 
 template <class T, class Int>
 workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& kept) const {
-  for (auto& sums : kept.row_sums) sums = {};
   const pattern<Int>& rows = copy.rows();
   const workspace<T> before = std::exchange(kept.matrix_values, needed<T>(rows.entries()));
   copy.gather(a, kept.matrix_values.data());
@@ -273,13 +271,6 @@ factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
   given.positive_pivots = &kept.counts.positive;
   given.negative_pivots = &kept.counts.negative;
   return given;
-}
-
-template <class T, class Int>
-const double* problem<T, Int>::row_sums(kept_factor<T, Int>& kept, ozr::operation op) const {
-  workspace<double>& sums = kept.row_sums[chosen.unsymmetric() && transposes(op)];
-  if (!sums) sums = matrix(kept).row_sums(op);
-  return sums.data();
 }
 
 #define OZR_INSTANTIATE(mark, field, Int, T) template struct problem<T, Int>;

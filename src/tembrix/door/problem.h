@@ -29,7 +29,6 @@ struct kept_factor {
   pivot_words<Int> counts;
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
-  workspace<double> row_sums[2];                // of |A| and |A'|, once a solve has asked
   workspace<std::int16_t> sizes;      // the line sizes, and room to find them; empty for a definite matrix
   workspace<std::int16_t> exponents;  // of the entries, while they are found
   workspace<T> lower, upper;          // stay for the next factorisation
@@ -76,8 +75,6 @@ struct problem {
   factor_arguments<T, Int> tables() const;
   // All that analysis and factor say of a launcher's arguments: not the flags, error word and Schur block.
   factor_arguments<T, Int> arguments(kept_factor<T, Int>& kept, const workspace<T>& by_blocks) const;
-
-  const double* row_sums(kept_factor<T, Int>& kept, ozr::operation op) const;
 };
 
 // The end of every factorisation that succeeded.
