@@ -24,6 +24,11 @@ void for_pieces(std::int64_t lines, work_time work, const Body& body) {
   const std::int64_t threads = thread_budget();
   const std::int64_t pieces = pieces_for_lines(lines, work, threads_to_cut_for(threads));
   if (pieces == 1) return body(std::int64_t{0}, std::int64_t{1});
+  // With a long piece for each thread, it pays to wake the one that has worked there before and has it in its cache.
+  constexpr wvt::static_partitioner places;
+  constexpr work_time long_piece{20};
+  if (pieces <= threads && work >= pieces * long_piece)
+    return parallel_run(pieces, places, [&](std::int64_t piece) { body(piece, pieces); });
   parallel_pieces(threads, pieces, [&](std::int64_t piece) { body(piece, pieces); });
 }
 

@@ -57,8 +57,9 @@ inline std::int64_t pieces_for_lines(std::int64_t lines, work_time work, std::in
 }
 
 // A piece's share of the lines. Kernels take them in eights, so wide slices are cut between those.
-constexpr range slice_of_lines(std::int64_t piece, std::int64_t pieces, std::int64_t lines) {
-  constexpr std::int64_t together = 8, wide = 64;
+constexpr range slice_of_lines(std::int64_t piece, std::int64_t pieces, std::int64_t lines,
+                               std::int64_t wide = 64) {
+  constexpr std::int64_t together = 8;
   if (lines < pieces * wide) return share(piece, pieces, lines);
   const range groups = share(piece, pieces, (lines - 1) / together + 1);
   return {groups.begin * together, std::min(groups.end * together, lines)};

@@ -22,17 +22,23 @@ work_time triangle_time(std::int64_t order, std::int64_t lines) {
   return product_time<T>(order * order / 2 * lines);
 }
 
-// Calls kernel(m, n, b) for slices of B.
+// Calls kernel(m, n, b) for slices of B. Slices of rows meet in a line of the cache in every column, so each thread costs
+// more than its start: by `meeting` for a column.
 template <class T, class Kernel>
-void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, const Kernel& kernel) {
+void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, work_time meeting,
+                   const Kernel& kernel) {
   const bool left = where == side::left;
   const std::int64_t lines = left ? n : m, order = left ? m : n;
-  const work_time work = triangle_time<T>(order, lines) - (left ? work_time(0) : row_slices_wait(order));
-  for_slices(lines, work, [&](range slice) {
+  const work_time start = thread_start + (left ? work_time(0) : static_cast<double>(order) * meeting);
+  const work_time work = triangle_time<T>(order, lines) * (thread_start / start);
+  for_pieces(lines, work, [&](std::int64_t piece, std::int64_t pieces) {
     if (left) {
-      kernel(m, slice.size(), b + slice.begin * ldb);
+      const range columns = slice_of_lines(piece, pieces, lines);
+      kernel(m, columns.size(), b + columns.begin * ldb);
     } else {
-      kernel(slice.size(), n, b + slice.begin);
+      constexpr std::int64_t wide = 8;  // whole lines of the cache, where columns begin with one
+      const range rows = slice_of_lines(piece, pieces, lines, wide);
+      kernel(rows.size(), n, b + rows.begin);
     }
   });
 }
@@ -116,9 +122,11 @@ void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
   // Only for doubles on the left does the core have a kernel that is made of gemm's steps.
   const bool slow_kernel = where == side::right || !std::is_same_v<real_of<T>, double>;
   if (!worth_halving(where, m, n, alpha, slow_kernel)) {
-    return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
-      core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
-    });
+    constexpr work_time meeting{0.005};
+    return run_on_slices(where, m, n, b, ldb, meeting,
+                         [&](std::int64_t rows, std::int64_t columns, T* slice) {
+                           core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
+                         });
   }
   const halves<T> cut(where, uplo, trans, diag, m, n, a, lda, b, ldb);
   cut.run(trmm<T>, cut.second, alpha);  // B2 := alpha A22 B2
@@ -131,9 +139,11 @@ void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
   constexpr bool slow_kernel = false;  // it halves its slice in the same way
   if (!worth_halving(where, m, n, alpha, slow_kernel)) {
-    return run_on_slices(where, m, n, b, ldb, [&](std::int64_t rows, std::int64_t columns, T* slice) {
-      core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
-    });
+    constexpr work_time meeting{0.03};  // it goes over its slice more often
+    return run_on_slices(where, m, n, b, ldb, meeting,
+                         [&](std::int64_t rows, std::int64_t columns, T* slice) {
+                           core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
+                         });
   }
   const halves<T> cut(where, uplo, trans, diag, m, n, a, lda, b, ldb);
   cut.run(trsm<T>, cut.first, alpha);  // X1 := alpha inv(A11) B1

@@ -73,24 +73,30 @@ TYPED_TEST(Triangular, ProductAndSolveAgreeWithTheSumsWrittenOut) {
   }
 }
 
-// More rows, and more columns, than the core's kernel for doubles copies at once.
+// More rows, and more columns, than the core's kernels copy at once.
 template <class T>
 void check_blocks_of_the_kernel() {
   const budget_scope one_thread(1);
   const T alpha = make<T>(2, -1);
-  for (const sizes s : {sizes{505, 35}, sizes{65, 3500}})
-    for (const char* letters : {"LNN", "UNU", "LCU", "UTN"}) {
-      const char uplo = letters[0], trans = letters[1], diag = letters[2];
-      const matrix<T> a = stored_triangle<T>(s.m, uplo, diag);
-      matrix<T> b = whole_matrix<T>(s.m, s.n, 2), expected = b;
-      add_product(alpha, op(trans, without_gaps(a)), b, T(0), expected);
-      call(entries<T>::trmm, 'L', uplo, trans, diag, s.m, s.n, alpha, a.data(), a.ld, b.data(), b.ld);
-      EXPECT_TRUE(close(b.values, expected.values, 0)) << letters << " " << s.m;
+  struct {
+    std::int64_t order, lines;
+  } constexpr problems[] = {{505, 35}, {65, 3500}};
+  for (const auto& [order, lines] : problems)
+    for (const char* letters : {"LLNN", "LUNU", "LLCU", "LUTN", "RLNU", "RUNN", "RLCN", "RUTU"}) {
+      const char side = letters[0], uplo = letters[1], trans = letters[2], diag = letters[3];
+      const matrix<T> a = stored_triangle<T>(order, uplo, diag), factor = op(trans, without_gaps(a));
+      matrix<T> b = side == 'L' ? whole_matrix<T>(order, lines, 2) : whole_matrix<T>(lines, order, 2),
+                expected = b;
+      add_product(alpha, side == 'L' ? factor : b, side == 'L' ? b : factor, T(0), expected);
+      call(entries<T>::trmm, side, uplo, trans, diag, b.rows, b.columns, alpha, a.data(), a.ld, b.data(),
+           b.ld);
+      EXPECT_TRUE(close(b.values, expected.values, 0)) << letters << " " << order;
     }
 }
 
 TEST(Triangular, ProductsOfSeveralBlocks) {
   check_blocks_of_the_kernel<double>();
+  check_blocks_of_the_kernel<std::complex<float>>();
   check_blocks_of_the_kernel<std::complex<double>>();
 }
 
@@ -144,13 +150,15 @@ TEST(Triangular, ProductWithPackedStorage) {
 }
 
 // The core picks its vectors by the class of the processor.
-TYPED_TEST(Triangular, OlderProcessorsSolveAsWell) {
+TYPED_TEST(Triangular, OlderProcessorsDoAsWell) {
   using T = TypeParam;
   const ozr_core::tuned_answer older("processor class", 5);
   const matrix<T> x = whole_matrix<T>(90, 90, 2), a = stored_triangle<T>(90, 'L', 'N');
   for (const char side : {'L', 'R'}) {
-    matrix<T> b = x;
-    add_product(T(1), side == 'L' ? without_gaps(a) : x, side == 'L' ? x : without_gaps(a), T(0), b);
+    matrix<T> b = x, product = x;
+    add_product(T(1), side == 'L' ? without_gaps(a) : x, side == 'L' ? x : without_gaps(a), T(0), product);
+    call(entries<T>::trmm, side, 'L', 'N', 'N', 90, 90, T(1), a.data(), a.ld, b.data(), b.ld);
+    EXPECT_TRUE(close(b.values, product.values, 0)) << side;
     call(entries<T>::trsm, side, 'L', 'N', 'N', 90, 90, T(1), a.data(), a.ld, b.data(), b.ld);
     EXPECT_TRUE(close(b.values, x.values, 0)) << side;
   }

@@ -14,6 +14,7 @@
 #include "common/element.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
+#include "platform/core/blas/triangular.h"
 #include "platform/core/services.h"
 
 // OpenBLAS's memory for copied operands: more than enough, and at hand since the last call.
@@ -491,8 +492,8 @@ template <class T>
 
 // Likewise false for B := alpha op(A) B with a triangle A.
 template <class T>
-bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
-                          int64_t lda, T* b, int64_t ldb) {
+bool multiply_by_panels(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
+                        int64_t lda, T* b, int64_t ldb) {
   if (!is_worth_panels(m, n, m / 2) || alpha == T(0) || lda < m || ldb < m) return false;
   if (!cblas_uplo(uplo) || !cblas_trans(trans) || !cblas_diag(diag) || ozr_serv_cpu_detect() != 7)
     return false;
@@ -503,6 +504,17 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
   multiply(rows, target<T>{b, ldb, m, n, alpha, T(0)}, static_cast<double*>(memory));
   blas_memory_free(memory);
   return true;
+}
+
+// And for a triangle on either side.
+template <class T>
+bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
+                          const T* a, int64_t lda, T* b, int64_t ldb) {
+  if constexpr (std::is_same_v<ozr::real_of<T>, double>)
+    if (side == 'L' && multiply_by_panels(uplo, trans, diag, m, n, alpha, a, lda, b, ldb)) return true;
+  if constexpr (ozr::is_complex<T>)
+    return multiply_by_halves(side, uplo, trans, diag, m, n, alpha, a, lda, b, ldb);
+  return false;
 }
 
 }  // namespace
@@ -528,25 +540,26 @@ bool multiply_by_triangle(char uplo, char trans, char diag, int64_t m, int64_t n
     cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
                     is_scaling ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);            \
   }
-#define OZR_DOUBLE_TRMM(p, T, scalar, address)                                                              \
-  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \
-                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,        \
-                                  int64_t ldb);                                                             \
-  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                         \
-  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m,  \
-                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                     \
-                const int64_t* ldb) {                                                                       \
-    using namespace ozr_core;                                                                               \
-    if (capital(side) == 'L' && multiply_by_triangle(capital(uplo), capital(trans), capital(diag), *m, *n,  \
-                                                     *alpha, a, *lda, b, *ldb))                             \
-      return;                                                                                               \
-    cblas_##p##trmm(by_columns, cblas_side(capital(side)), cblas_uplo(capital(uplo)),                       \
-                    cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda, \
-                    b, *ldb);                                                                               \
+#define OZR_TRMM(p, T, scalar, address)                                                                      \
+  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,   \
+                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,         \
+                                  int64_t ldb);                                                              \
+  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                          \
+  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m,   \
+                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                      \
+                const int64_t* ldb) {                                                                        \
+    using namespace ozr_core;                                                                                \
+    if (multiply_by_triangle(capital(side), capital(uplo), capital(trans), capital(diag), *m, *n, *alpha, a, \
+                             *lda, b, *ldb))                                                                 \
+      return;                                                                                                \
+    cblas_##p##trmm(by_columns, cblas_side(capital(side)), cblas_uplo(capital(uplo)),                        \
+                    cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda,  \
+                    b, *ldb);                                                                                \
   }
 OZR_GEMM(s, float, float, *)
 OZR_GEMM(d, double, double, *)
 OZR_GEMM(c, ozr_complex8, const ozr_complex8*, )
 OZR_GEMM(z, ozr_complex16, const ozr_complex16*, )
-OZR_DOUBLE_TRMM(d, double, double, *)
-OZR_DOUBLE_TRMM(z, ozr_complex16, const ozr_complex16*, )
+OZR_TRMM(d, double, double, *)
+OZR_TRMM(c, ozr_complex8, const ozr_complex8*, )
+OZR_TRMM(z, ozr_complex16, const ozr_complex16*, )

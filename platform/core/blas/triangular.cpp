@@ -1,9 +1,13 @@
-// Triangular solves on the calling thread: op(A) X = alpha B and X op(A) = alpha B. They take the place of
-// OpenBLAS's, whose kernels compute one number at a time.
+// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and complex products with a
+// triangle. They take the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the
+// zeros beside the triangle.
 //
 // A large triangle is halved: one half of the unknowns is found first, and what it contributes to the other
 // half is a general product. With a small triangle several lines of B are solved at a time, one in each lane
-// of vectors. A line is a column of B when the triangle stands on the left, else a row.
+// of vectors. A line is a column of B when the triangle stands on the left, else a row. Products take the same steps
+// the other way round.
+#include "platform/core/blas/triangular.h"
+
 #include <algorithm>
 
 #include "common/core/blas.h"
@@ -31,11 +35,12 @@ template <class V>
 struct twice {
   V first, second;
 
+  friend twice operator+(const twice& x, const twice& y) { return {x.first + y.first, x.second + y.second}; }
   friend twice operator-(const twice& x, const twice& y) { return {x.first - y.first, x.second - y.second}; }
 };
 
 // A small triangle, read as a lower one whose first unknown comes first. Rows lie in groups, column after
-// column, and the diagonal holds reciprocals.
+// column, and for solves the diagonal holds reciprocals.
 template <class T>
 struct small_triangle {
   static constexpr int64_t most = 32;
@@ -54,6 +59,8 @@ template <class V, class R>
   return {factor.real() * x.re - factor.imag() * x.im, factor.real() * x.im + factor.imag() * x.re};
 }
 
+enum class task { solve, multiply };
+
 // Solves as many lines as a number has lanes.
 template <class T, class Number>
 [[gnu::always_inline]] inline void substitute(const small_triangle<T>& triangle, Number* x) {
@@ -71,6 +78,22 @@ template <class T, class Number>
   }
 }
 
+// Multiplies as many.
+template <class T, class Number>
+[[gnu::always_inline]] inline void multiply(const small_triangle<T>& triangle, Number* x) {
+  for (int64_t i = triangle.order - group; i >= 0; i -= group) {
+    const T* l = triangle.elements + i * triangle.most;
+    Number sums[group] = {};
+    for (int64_t j = 0; j < i; ++j, l += group) {
+      const Number factor = x[j];
+      for (int r = 0; r < group; ++r) sums[r] = sums[r] + times(l[r], factor);
+    }
+    for (int j = 0; j < group; ++j)
+      for (int r = j; r < group; ++r) sums[r] = sums[r] + times(l[j * group + r], x[i + j]);
+    std::copy_n(sums, group, x + i);
+  }
+}
+
 // B as lines: unknown p of line l.
 template <class T>
 struct line_view {
@@ -78,9 +101,9 @@ struct line_view {
   int64_t unknown_step, line_step, lines;
 };
 
-template <int bytes, class T>
-[[gnu::always_inline]] inline void solve_lines(const small_triangle<T>& triangle, int64_t order, T scale,
-                                               line_view<T> b) {
+template <task what, int bytes, class T>
+[[gnu::always_inline]] inline void run_on_lines(const small_triangle<T>& triangle, int64_t order, T scale,
+                                                line_view<T> b) {
   using R = typename element<T>::real;
   using V = typename vector<R, bytes>::type;
   using Number = std::conditional_t<element<T>::parts == 2, pair<V>, twice<V>>;
@@ -111,7 +134,7 @@ template <int bytes, class T>
         *place = scaled;
       }
     });
-    substitute(triangle, x);
+    what == task::solve ? substitute(triangle, x) : multiply(triangle, x);
     for_each(count, [&](const R* place, T& value) {
       if constexpr (element<T>::parts == 2) {
         value = {place[0], place[lanes]};
@@ -122,10 +145,10 @@ template <int bytes, class T>
   }
 }
 
-template <class T>
-[[gnu::target("arch=x86-64-v4")]] void solve_lines_wide(const small_triangle<T>& triangle, int64_t order,
-                                                        T scale, const line_view<T>& b) {
-  solve_lines<64>(triangle, order, scale, b);
+template <task what, class T>
+[[gnu::target("arch=x86-64-v4")]] void run_on_lines_wide(const small_triangle<T>& triangle, int64_t order,
+                                                         T scale, const line_view<T>& b) {
+  run_on_lines<what, 64>(triangle, order, scale, b);
 }
 
 template <class T>
@@ -146,43 +169,75 @@ struct triangular_system {
     return trans == transpose::no ? a + i + j * lda : a + j + i * lda;
   }
 
-  // Finds the unknowns from `first` on. B takes the factor `scale` on the way.
-  void solve(int64_t first, int64_t order, T scale) const {
+  // Finds the unknowns from `first` on, or multiplies them. B takes the factor `scale` on the way.
+  template <task what>
+  void run(int64_t first, int64_t order, T scale) const {
     constexpr int64_t most = small_triangle<T>::most;
-    if (order <= most) return solve_small(first, order, scale);
+    if (order <= most) return run_small<what>(first, order, scale);
     const int64_t half = (order / 2 + most - 1) / most * most;
     const int64_t known = ascending() ? first : first + order - half;
     const int64_t rest = order - half, next = ascending() ? first + half : first;
-    solve(known, half, scale);
-    if (left) {
-      core::gemm(trans, transpose::no, rest, lines, half, T(-1), at(next, known), lda, unknown(known), ldb,
-                 scale, unknown(next), ldb);
+    // What is known contributes to the rest, which keeps so much of its own.
+    const auto contribute = [&](T factor, T kept) {
+      if (left) {
+        core::gemm(trans, transpose::no, rest, lines, half, factor, at(next, known), lda, unknown(known), ldb,
+                   kept, unknown(next), ldb);
+      } else {
+        core::gemm(transpose::no, trans, lines, rest, half, factor, unknown(known), ldb, at(known, next), lda,
+                   kept, unknown(next), ldb);
+      }
+    };
+    if constexpr (what == task::solve) {
+      run<what>(known, half, scale);
+      contribute(T(-1), scale);
+      run<what>(next, rest, T(1));
     } else {
-      core::gemm(transpose::no, trans, lines, rest, half, T(-1), unknown(known), ldb, at(known, next), lda,
-                 scale, unknown(next), ldb);
+      run<what>(next, rest, scale);
+      contribute(scale, T(1));
+      run<what>(known, half, scale);
     }
-    solve(next, rest, T(1));
   }
 
-  void solve_small(int64_t first, int64_t order, T scale) const {
-    small_triangle<T> triangle;
-    triangle.order = (order + group - 1) / group * group;
-    const int64_t begin = ascending() ? first : first + order - 1, step = ascending() ? 1 : -1;
-    for (int64_t i = 0; i < triangle.order; ++i) {
-      for (int64_t j = 0; j <= i; ++j) {
-        const int64_t row = begin + i * step, column = begin + j * step;
-        T value = i == j ? T(1) : T(0);
-        if (i < order && (i != j || !unit)) {
-          value = left ? *at(row, column) : *at(column, row);
-          if (trans == transpose::conjugate) value = conjugate(value);
-          if (i == j) value = T(1) / value;
-        }
-        triangle(i, j) = value;
+  // Rows and columns of the copy lie so far apart in A.
+  template <task what>
+  void copy(const T* from, int64_t order, int64_t row_step, int64_t column_step,
+            small_triangle<T>& to) const {
+    to.order = (order + group - 1) / group * group;
+    for (int64_t i = 0; i < order; i += group) {
+      const int64_t rows = std::min(group, order - i);
+      for (int64_t j = 0; j < i + rows; ++j) {
+        const T* const column = from + i * row_step + j * column_step;
+        for (int64_t r = std::max<int64_t>(j - i, 0); r < rows; ++r)
+          to(i + r, j) =
+              trans == transpose::conjugate ? conjugate(column[r * row_step]) : column[r * row_step];
       }
     }
+    for (int64_t i = order; i < to.order; ++i)
+      for (int64_t j = 0; j < i; ++j) to(i, j) = T(0);
+    for (int64_t i = 0; i < to.order; ++i) {
+      if (unit || i >= order) {
+        to(i, i) = T(1);
+      } else if (what == task::solve) {
+        to(i, i) = T(1) / to(i, i);
+      }
+    }
+  }
+
+  template <task what>
+  void run_small(int64_t first, int64_t order, T scale) const {
+    const int64_t begin = ascending() ? first : first + order - 1, step = ascending() ? 1 : -1;
+    small_triangle<T> triangle;
+    copy<what>(at(begin, begin), order, step * (left ? at(1, 0) - a : at(0, 1) - a),
+               step * (left ? at(0, 1) - a : at(1, 0) - a), triangle);
     const line_view<T> view{unknown(begin), unknown(step) - unknown(0), left ? ldb : 1, lines};
-    const bool wide = ozr_serv_cpu_detect() == 7;
-    wide ? solve_lines_wide(triangle, order, scale, view) : solve_lines<32>(triangle, order, scale, view);
+    // Short vectors for a rest that would leave most lanes of a long one empty.
+    constexpr int64_t lanes = 64 / sizeof(typename element<T>::real) * (element<T>::parts == 2 ? 1 : 2);
+    const int64_t rest = lines % lanes;
+    const int64_t wide = ozr_serv_cpu_detect() != 7 ? 0 : rest <= lanes / 2 ? lines - rest : lines;
+    run_on_lines_wide<what>(triangle, order, scale, {view.data, view.unknown_step, view.line_step, wide});
+    run_on_lines<what, 32>(
+        triangle, order, scale,
+        {view.data + wide * view.line_step, view.unknown_step, view.line_step, lines - wide});
   }
 };
 
@@ -236,10 +291,29 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
   const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
                                     b,    ldb,   left ? n : m};
-  system.solve(0, left ? m : n, alpha);
+  system.template run<task::solve>(0, left ? m : n, alpha);
 }
 
 }  // namespace
+
+template <class T>
+bool multiply_by_halves(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
+                        const T* a, int64_t lda, T* b, int64_t ldb) {
+  const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
+  // In small products copying takes longest: the triangle, and the columns of B, each into a lane.
+  constexpr int64_t least_order = 256 / sizeof(typename element<T>::real), least_rows = 16,
+                    least_columns = 32;
+  if ((left ? m : n) < least_order || (left ? n < least_columns : m < least_rows) || alpha == T(0) ||
+      invalid_argument(side, uplo, trans, diag, m, n, lda, ldb) != 0)
+    return false;
+  const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
+                                    b,    ldb,   left ? n : m};
+  system.template run<task::multiply>(0, left ? m : n, alpha);
+  return true;
+}
+#define OZR_MULTIPLY_BY_HALVES(p, T) template decltype(multiply_by_halves<T>) multiply_by_halves<T>;
+OZR_FOR_COMPLEX_TYPES(OZR_MULTIPLY_BY_HALVES)
+
 }  // namespace ozr_core
 
 // The names by which OpenBLAS itself calls them.
