@@ -25,11 +25,13 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   constexpr wvt::static_partitioner places;
 
   // Cut by rows, a plain product needs no sums of parts, which would have to pass from core to core. But the
-  // core's kernels for real numbers take longer for few rows, and parts of long columns lie in many pages.
-  constexpr std::int64_t least_columns = 16, longest_column = 6144 / sizeof(T);
+  // core's kernels for real numbers take longer for few rows, and parts of long columns lie in many pages. In a tall
+  // matrix sums would take longer still.
+  constexpr std::int64_t least_columns = 16, longest_column = 6144 / sizeof(T), tall = 4;
   const bool plain = trans == transpose::no, few_rows = m < parts * least_columns;
+  const bool long_columns = m > longest_column && m < tall * n;
   const bool by_columns =
-      n >= parts * least_columns && (!plain || !is_complex<T> || few_rows || m > longest_column);
+      n >= parts * least_columns && (!plain || !is_complex<T> || few_rows || long_columns);
   const std::int64_t inputs = plain ? n : m, outputs = plain ? m : n;
   const auto multiply = [&](range slice, const T* in, T scale, T* out, std::int64_t increment) {
     const T* const block = by_columns ? a + slice.begin * lda : a + slice.begin;
