@@ -37,6 +37,7 @@ struct dense_lapack {
   void (*potrs)(const char*, size, size, const T*, size, T*, size, count) = nullptr;
   void (*trtrs)(const char*, const char*, const char*, size, size, const T*, size, T*, size, count) = nullptr;
   void (*getri)(size, T*, size, size, T*, size, count) = nullptr;
+  decltype(ormqr) ormqr_column = nullptr;  // the same with a single column
 };
 
 // Adds a benchmark of each routine for each order, under its name and the suffix.
@@ -76,6 +77,12 @@ bool measure(const dense_lapack<T>& lapack, const std::string& suffix,
        [=](data& d) {
          lapack.ormqr("L", "N", &d.n, &d.n, &d.n, d.vectors.data(), &d.n, d.tau.data(), d.a.data(), &d.n,
                       d.work.data(), &d.length, &d.info);
+       }},
+      {"ormqr_column", lapack.ormqr_column != nullptr, false,
+       [=](data& d) {
+         const std::int64_t one = 1;
+         lapack.ormqr_column("L", "T", &d.n, &one, &d.n, d.vectors.data(), &d.n, d.tau.data(), d.a.data(),
+                             &d.n, d.work.data(), &d.length, &d.info);
        }},
       {"latrd", lapack.latrd != nullptr, true,
        [=](data& d) {

@@ -1,12 +1,15 @@
 // The same calls to OpenBLAS on all cores.
 #include "bench/dense_blas.h"
 #include "bench/dense_lapack.h"
+#include "bench/dense_shapes.h"
 
 #define OZR_DECLARE(p, T)                    \
   extern "C" {                               \
   decltype(ozr_blas_##p##gemv) p##gemv_;     \
   decltype(ozr_blas_##p##gemm) p##gemm_;     \
   decltype(ozr_blas_##p##trsm) p##trsm_;     \
+  decltype(ozr_blas_##p##trmm) p##trmm_;     \
+  decltype(ozr_blas_i##p##amax) i##p##amax_; \
   decltype(ozr_lapack_##p##getrf) p##getrf_; \
   decltype(ozr_lapack_##p##geqrf) p##geqrf_; \
   }
@@ -15,7 +18,6 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE)
 extern "C" {
 decltype(ozr_blas_dsyrk) dsyrk_;
 decltype(ozr_blas_dsymm) dsymm_;
-decltype(ozr_blas_dtrmm) dtrmm_;
 decltype(ozr_lapack_dpotrf) dpotrf_;
 decltype(ozr_lapack_dtrtri) dtrtri_;
 decltype(ozr_lapack_dgelqf) dgelqf_;
@@ -24,6 +26,7 @@ decltype(ozr_lapack_dgetrs) dgetrs_;
 decltype(ozr_lapack_dpotrs) dpotrs_;
 decltype(ozr_lapack_dtrtrs) dtrtrs_;
 decltype(ozr_lapack_dgetri) dgetri_;
+decltype(ozr_lapack_dormqr) dormqr_;
 }
 
 namespace {
@@ -45,6 +48,10 @@ const bool added =
                      .trtrs = dtrtrs_,
                      .getri = dgetri_},
                     "", {100, 1000, 3000}) &&
-    measure_beside_a_busy_core(dgemm_);
+    measure<double>({.getrf = nullptr, .geqrf = nullptr, .ormqr_column = dormqr_}, "", {5, 10, 20}) &&
+    measure_shapes<double>({dgemv_, dtrmm_, idamax_}) &&
+    measure_shapes<ozr_complex8>({cgemv_, ctrmm_, icamax_}) &&
+    measure_shapes<ozr_complex16>({zgemv_, ztrmm_, izamax_}) && measure_callers<float>(sgemm_) &&
+    measure_callers<double>(dgemm_) && measure_beside_a_busy_core(dgemm_);
 
 }  // namespace

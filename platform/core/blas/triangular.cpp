@@ -198,7 +198,7 @@ struct triangular_system {
     }
   }
 
-  // Rows and columns of the copy lie so far apart in A.
+  // Rows and columns of the copy lie so far apart in A. A unit diagonal isn't read.
   template <task what>
   void copy(const T* from, int64_t order, int64_t row_step, int64_t column_step,
             small_triangle<T>& to) const {
@@ -207,7 +207,7 @@ struct triangular_system {
       const int64_t rows = std::min(group, order - i);
       for (int64_t j = 0; j < i + rows; ++j) {
         const T* const column = from + i * row_step + j * column_step;
-        for (int64_t r = std::max<int64_t>(j - i, 0); r < rows; ++r)
+        for (int64_t r = std::max<int64_t>(j - i + unit, 0); r < rows; ++r)
           to(i + r, j) =
               trans == transpose::conjugate ? conjugate(column[r * row_step]) : column[r * row_step];
       }

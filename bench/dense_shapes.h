@@ -1,0 +1,83 @@
+// Dense BLAS calls with other shapes than squares, with gaps, and from many threads, measured for whoever offers the
+// routines.
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <cstdint>
+#include <string>
+
+#include "bench/dense_blas.h"
+
+template <class T>
+struct shaped_blas {
+  using size = const std::int64_t*;
+
+  decltype(dense_blas<T>::gemv) gemv;
+  decltype(dense_blas<T>::trmm) trmm;
+  std::int64_t (*iamax)(size, const T*, size);
+};
+
+// Adds benchmarks for tall and wide matrices, for triangles on both sides, and for vectors with gaps.
+template <class T>
+bool measure_shapes(const shaped_blas<T>& blas) {
+  using array = std::vector<T, line_allocator<T>>;
+  const std::string letter(1, type_letter<T>);
+  const auto add = [](const std::string& name, const auto& run) {
+    return benchmark::RegisterBenchmark(name.c_str(), run)->Unit(benchmark::kMicrosecond)->UseRealTime();
+  };
+  for (const char* const trans : {"N", "T"})
+    add(letter + "gemv_" + trans,
+        [=](benchmark::State& state) {
+          const std::int64_t m = state.range(0), n = state.range(1), one = 1;
+          const T alpha = 1, beta = 0;
+          const array a(m * n, 1), x(std::max(m, n), 1);
+          array y(std::max(m, n));
+          for (auto _ : state)
+            blas.gemv(trans, &m, &n, &alpha, a.data(), &m, x.data(), &one, &beta, y.data(), &one);
+        })
+        ->Args({1000, 100})
+        ->Args({100, 100000});
+  for (const char* const side : {"L", "R"})
+    add(letter + "trmm_" + side,
+        [=](benchmark::State& state) {
+          const std::int64_t order = state.range(0), lines = state.range(1);
+          const std::int64_t m = *side == 'L' ? order : lines, n = *side == 'L' ? lines : order;
+          const T alpha = 1;
+          array a(order * order), b(m * n, 1);
+          for (std::int64_t i = 0; i < order; ++i) a[i * (order + 1)] = 1;  // products neither grow nor fade
+          for (auto _ : state) blas.trmm(side, "L", "N", "N", &m, &n, &alpha, a.data(), &order, b.data(), &m);
+        })
+        ->Args({100, 100})
+        ->Args({300, 300})
+        ->Args({100, 10000});
+  add("i" + letter + "amax_gaps",
+      [=](benchmark::State& state) {
+        const std::int64_t n = state.range(0), step = 2;
+        const array x(step * n, 1);
+        for (auto _ : state) benchmark::DoNotOptimize(blas.iamax(&n, x.data(), &step));
+      })
+      ->Arg(100)
+      ->Arg(10000);
+  return true;
+}
+
+// Measures gemm for eight threads that call it at once, each with matrices of its own.
+template <class T>
+bool measure_callers(decltype(dense_blas<T>::gemm) gemm) {
+  benchmark::RegisterBenchmark((type_letter<T> + std::string("gemm_callers")).c_str(),
+                               [=](benchmark::State& state) {
+                                 const std::int64_t n = state.range(0);
+                                 const T alpha = 1, beta = 0;
+                                 const std::vector<T, line_allocator<T>> a(n * n, 1);
+                                 std::vector<T, line_allocator<T>> c(n * n);
+                                 for (auto _ : state)
+                                   gemm("N", "N", &n, &n, &n, &alpha, a.data(), &n, a.data(), &n, &beta,
+                                        c.data(), &n);
+                               })
+      ->Arg(100)
+      ->Threads(8)
+      ->Unit(benchmark::kMicrosecond)
+      ->UseRealTime();
+  return true;
+}
