@@ -4,6 +4,7 @@
 #include "src/sparse/optimize/slices.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <numeric>
 
@@ -320,20 +321,27 @@ double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t 
                       const sweep_costs& costs) {
   constexpr std::int64_t foreseen_rows = 16384;
   const std::int64_t entries = entries_of(side, rows), longest = longest_in_slices(entries, rows);
-  std::int64_t surprises = 0, outer = 0, inner = 0, length_before = 0;
-  for (std::int64_t first = 0; first < rows; first += packed_height) {
-    const range slice_rows = {first, std::min(first + packed_height, rows)};
-    std::int64_t outer_width = 0, inner_width = 0;
-    for (std::int64_t row = slice_rows.begin; row < slice_rows.end; ++row) {
-      const std::int64_t length = side.end(row) - side.begin(row);
-      surprises += length != std::exchange(length_before, length);
-      const row_entries own = divide_row(side, lower, slice_rows, row);
-      if (length <= longest) outer_width = std::max(outer_width, own.outer.size());
-      inner_width = std::max(inner_width, own.inner.size());
+  const auto length_of = [&](std::int64_t row) { return side.end(row) - side.begin(row); };
+  std::atomic<std::int64_t> surprises{0}, outer{0}, inner{0};  // the end of the loop orders them
+  const std::int64_t slices = (rows + packed_height - 1) / packed_height;
+  for_row_ranges(slices, lines_time(rows, entries), [&](std::int64_t begin, std::int64_t end) {
+    std::int64_t own_surprises = 0, own_outer = 0, own_inner = 0;
+    for (std::int64_t slice = begin; slice < end; ++slice) {
+      const range slice_rows = {slice * packed_height, std::min((slice + 1) * packed_height, rows)};
+      std::int64_t outer_width = 0, inner_width = 0;
+      for (std::int64_t row = slice_rows.begin; row < slice_rows.end; ++row) {
+        own_surprises += row > 0 && length_of(row) != length_of(row - 1);
+        const row_entries own = divide_row(side, lower, slice_rows, row);
+        if (length_of(row) <= longest) outer_width = std::max(outer_width, own.outer.size());
+        inner_width = std::max(inner_width, own.inner.size());
+      }
+      own_outer += outer_width;
+      own_inner += inner_width;
     }
-    outer += outer_width;
-    inner += inner_width;
-  }
+    surprises += own_surprises;
+    outer += own_outer;
+    inner += own_inner;
+  });
   if (rows <= foreseen_rows) surprises = 0;
   const auto time = [](double each, std::int64_t count) { return each * static_cast<double>(count); };
   return 1 - (time(costs.packed_row, rows) + time(costs.outer, outer) + time(costs.inner, inner)) /
