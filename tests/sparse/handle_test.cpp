@@ -95,6 +95,21 @@ TEST(Optimize, PreparesEveryHintThatHasAnAnalysis) {
   EXPECT_EQ(matrix->plans[trsv_plans]->callback, nullptr);
 }
 
+// A few calls wouldn't make up for it.
+TEST(Optimize, CopiesNothingForFewCalls) {
+  const held_matrix<double, std::int64_t> matrix(random_matrix<double>(200, 200, 200, 12), {});
+  for (const std::int32_t op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED}) {
+    ozr_sparse_set_mv_hint_i8(matrix, op, general, 3);
+    ozr_sparse_set_mv_hint_i8(matrix, op, symmetric, 3);
+    ozr_sparse_set_trsv_hint_i8(matrix, op, symmetric, 3);
+  }
+  ozr_sparse_set_symgs_hint_i8(matrix, OZR_SPARSE_PLAIN, symmetric, 3);
+  const ozr_core::allocation_watch watch;
+  ASSERT_EQ(ozr_sparse_optimize_i8(matrix), OZR_SPARSE_SUCCESS);
+  EXPECT_LT(watch.live_blocks(), 5) << "more than an empty record";
+  EXPECT_EQ(matrix->transposed_storage, nullptr);
+}
+
 template <class Kind>
 struct Values : testing::Test {};
 TYPED_TEST_SUITE(Values, all_kinds);

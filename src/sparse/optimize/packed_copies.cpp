@@ -181,7 +181,7 @@ sampled_times look_at_groups(const source<T, I>& from) {
   const workspace<I> found(from.longest_group());
   sampled_times times;
   for (std::int64_t sample = 0; found && sample < samples; ++sample) {
-    const std::int64_t group = sample * from.groups() / samples;
+    const std::int64_t group = (2 * sample + 1) * from.groups() / (2 * samples);
     const range own = from.rows_of(group);
     const std::int64_t entries = from.rows.end(own.end - 1) - from.rows.begin(own.begin);
     times.by_rows += lines_time<T>(own.size(), entries);

@@ -1,6 +1,6 @@
-// Prepares announced solves and Gauss-Seidel steps. Sorted rows and an analysed diagonal are enough for a few
-// solves on one thread. Everything else runs along a schedule, whose slices hold the entries a second time.
-// The schedule of a triangle serves solves in both directions, and steps.
+// Prepares announced solves and Gauss-Seidel steps. A few of them take the matrix as it is. More find sorted rows and an
+// analysed diagonal. Many run along a schedule where that is faster; its slices hold the entries a second time. The
+// schedule of a triangle serves solves in both directions, and steps.
 //
 // A failure leaves what earlier analyses have made.
 #include <algorithm>
