@@ -8,6 +8,7 @@
 #include "platform/os/resources.h"
 #include "src/eigen/direct_factor.h"
 #include "src/eigen/interval.h"
+#include "src/eigen/subspace.h"
 
 namespace ozr::eigen {
 namespace {
@@ -95,6 +96,8 @@ outcome direct_way<T>::solve_densely(const request<T>& asked) {
   if (done != status::success) return done;
   if (!std::all_of(a.begin(), a.end(), [](T entry) { return std::isfinite(entry); })) return status::failed;
   if (done = dense_eigenpairs(n, a.data(), values.data(), b.data()); done != status::success) return done;
+  if (!take_overlaps_away(n, asked.wanted, &a[first * n], b_ ? std::optional(b_->view()) : std::nullopt))
+    return status::failed;
   for (std::int64_t j = first; j < first + asked.wanted; ++j) {
     const T* const x = &a[j * n];
     if (done = op_.sides(x, image.data()); done != status::success) return done;

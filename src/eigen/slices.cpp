@@ -2,7 +2,6 @@
 // some tens of eigenvalues. The Lanczos method finds those of a slice from a factor of A - shift B with a shift in its
 // middle, and the inertia of such factors tells how many there are. More values than that may lie too close to be cut
 // apart; blocks of vectors find them.
-#include "src/blas/drivers.h"
 #include "src/eigen/krylov.h"
 #include "src/eigen/projections.h"
 #include "src/eigen/shifted_factor.h"
@@ -117,7 +116,8 @@ class slicer {
     const interval_answer done =
         solve(low, high, search_.end == spectrum_end::largest ? search_.found - held : 0);
     if (done != interval_answer::success) return done;
-    if (!take_overlaps_away()) return interval_answer::not_converged;
+    if (!take_overlaps_away(matrices_.order(), search_.found, search_.vectors, matrices_.b))
+      return interval_answer::not_converged;
     if (!measure(matrices_, {0, search_.found}, search_)) return interval_answer::no_memory;
     const double rounding = 1000 * rounding_;  // of so many steps
     search_.low -= rounding;                   // for values that lie on the ends
@@ -146,31 +146,6 @@ class slicer {
         return false;
     }
     return true;
-  }
-
-  // Vectors of slices that lie side by side overlap by as much as rounding errors turn them. Taking that away costs
-  // no more than a rounding error of their residuals. False where they depend on each other, too.
-  bool take_overlaps_away() {
-    constexpr T small = 300 * std::numeric_limits<T>::epsilon();
-    const int64_t n = matrices_.order(), m = search_.found;
-    T* const x = search_.vectors;
-    const workspace<T> products(m * m), bx(matrices_.b ? n * m : 0);
-    if (!products || !bx) return false;
-    for (int pass = 0; pass < 4; ++pass) {
-      if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
-      blas::gemmt(triangle::upper, transpose::yes, transpose::no, m, n, T{1}, x, n,
-                  matrices_.b ? bx.data() : x, n, T{0}, products.data(), m);
-      T overlap = 0;
-      for (int64_t j = 0; j < m; ++j) {
-        for (int64_t i = 0; i <= j; ++i)
-          overlap = std::max(overlap, std::abs(products[j * m + i] - (i == j)));
-      }
-      if (overlap <= small) return true;
-      if (core::potrf("U", m, products.data(), m) != 0) return false;
-      blas::trsm(side::right, triangle::upper, transpose::no, diagonal::stored, n, m, T{1}, products.data(),
-                 m, x, n);
-    }
-    return false;
   }
 
   bool find(double value, double spacing, mark& found) const {

@@ -15,6 +15,7 @@
 #include "common/core/reflectors.h"
 #include "src/eigen/dense.h"
 #include "src/eigen/interval_solvers.h"
+#include "src/eigen/row_blocks.h"
 
 namespace ozr::eigen {
 
@@ -58,6 +59,40 @@ template <class T>
   core::geqrf(n, m, x, n, tau.data(), work.data(), work.size());
   core::orgqr(n, m, x, n, tau.data(), work.data(), work.size());
   return true;
+}
+
+// Makes eigenvectors orthonormal that are so but for rounding errors: those of slices that lie side by side, and at
+// times those of a dense solution. That costs no more than a rounding error of their residuals. False where they depend
+// on each other, and when memory is refused. No B stands for the identity.
+template <class T>
+[[nodiscard]] bool take_overlaps_away(int64_t n, int64_t m, T* x, const std::optional<triangle_view<T>>& b) {
+  constexpr T small = 300 * std::numeric_limits<T>::epsilon();
+  const workspace<T> products(m * m), bx(b ? n * m : 0), lengths(m);
+  if (!products || !bx || !lengths) return false;
+  row_blocks<T> column_blocks(m, 64), strips(n, 512);
+  for (int pass = 0; pass < 4; ++pass) {
+    if (b) multiply(*b, m, x, bx.data());
+    const T* const weighted = b ? bx.data() : x;
+    column_blocks.run(n, [&](int64_t, ozr::range columns) {
+      core::gemm(transpose::yes, transpose::no, columns.end, columns.size(), n, T{1}, x, n,
+                 weighted + columns.begin * n, n, T{0}, &products[columns.begin * m], m);
+    });
+    // Rounding errors of a product are relative to the lengths of its factors.
+    T overlap = 0;
+    for (int64_t j = 0; j < m; ++j) {
+      lengths[j] = core::nrm2(n, x + j * n, 1);
+      const T length = core::nrm2(n, weighted + j * n, 1);
+      for (int64_t i = 0; i <= j; ++i)
+        overlap = std::max(overlap, std::abs(products[j * m + i] - (i == j)) / (lengths[i] * length));
+    }
+    if (overlap <= small) return true;
+    if (core::potrf("U", m, products.data(), m) != 0) return false;
+    strips.run(m, [&](int64_t, ozr::range rows) {
+      core::trsm(side::right, triangle::upper, transpose::no, diagonal::stored, rows.size(), m, T{1},
+                 products.data(), m, x + rows.begin, n);
+    });
+  }
+  return false;
 }
 
 // Turns the orthonormal block X into Ritz vectors. Values and residuals go to the search. A X, B X and the

@@ -258,6 +258,10 @@ TEST(EigenPencil, TakesAStronglyVaryingB) {
   const problem posed = {symmetric_model(80), mass_model(80, 8)};
   expect_solved(posed, {.which = "L"});
   expect_solved(posed, {.which = "S"});
+  for (const int method : {krylov, interval}) {
+    const options how = {.method = method, .tolerance = 3};
+    EXPECT_EQ(solve({symmetric_model(80), mass_model(80, 20)}, how).status, OZR_SPARSE_SUCCESS);
+  }
 }
 
 // A = C' diag(value sign) C and B = C' diag(sign) C have the given values, with vectors that
@@ -347,9 +351,10 @@ TEST(EigenSingularValues, NeedNoMoreThanTwoFilterTerms) {
 TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
   const problem ev = {symmetric_model(2500)}, svd = {rectangular_model(2300, 2100), {}, "L"};
   const problem small_svd = {rectangular_model(250, 200), {}, "R"};
+  const sparse_scope sparse;
   const std::pair<problem, options> cases[] = {{ev, {.read = lower_half}},
                                                {svd, {}},
-                                               {{symmetric_model(200)}, {.method = interval}},
+                                               {{cube_model(7)}, {.wanted = 200, .method = interval}},
                                                {small_svd, {.method = interval, .filter_terms = 200}}};
   for (const auto& [posed, how] : cases) {
     const held_problem<> held(posed, how);
