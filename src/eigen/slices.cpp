@@ -166,7 +166,7 @@ class slicer {
     const double clearance = 10 * rounding_;
     const bool can_be_cut = width > 20 * clearance;
     constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
-    const bool is_tight = count > most_at_once && width < std::max(rounding_, closest * largest);
+    const bool is_tight = count > most_at_once && (!can_be_cut || width < closest * largest);
     if (is_tight) {
       const interval_answer done = solve_cluster(high, width, wanted);
       if (done != interval_answer::not_converged) return done;
