@@ -1,5 +1,5 @@
 // Singular values as roots of the eigenvalues of A A' or A' A. The interval method needs no factorisation here: it
-// filters a block of vectors by a polynomial of that operator.
+// filters a block of vectors by a polynomial of that operator, unless a direct way is cheaper.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -146,7 +146,7 @@ outcome take_roots(const request<T>& asked, const outcome& eigenvalues, T scale)
     T& value = asked.values[i];
     if (value < -rounding) return status::failed;
     value = value > 0 ? std::sqrt(value) / scale : 0;
-    if (asked.with.absolute) asked.residuals[i] /= scale * scale;
+    if (asked.with.absolute) asked.residuals[i] = asked.residuals[i] / scale / scale;
   }
   return eigenvalues;
 }
