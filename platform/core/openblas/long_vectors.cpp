@@ -15,6 +15,9 @@ using ozr::range;
 
 // Two pieces of the largest elements take a quarter of the buffer.
 int64_t longest_piece() { return ozr_core::tuned("longest vector with gaps", 1 << 20); }
+bool is_long(int64_t length, int64_t incx, int64_t incy = 1) {
+  return (incx != 1 || incy != 1) && length > longest_piece();
+}
 
 // With a negative step the last element stands first in memory.
 template <class T>
@@ -26,7 +29,6 @@ struct strided {
     return {data + (step > 0 ? of.begin : of.end - length) * step, of.size(), step};
   }
   T& operator[](int64_t i) const { return *part({i, i + 1}).data; }
-  bool is_long() const { return step != 1 && step != 0 && length > longest_piece(); }
 };
 
 template <class T>
@@ -49,8 +51,6 @@ struct band {
   int64_t m, n, kl, ku;
   const T* a;
   int64_t lda;
-
-  bool is_valid() const { return std::min({m, n, kl, ku}) >= 0 && lda > kl + ku; }
 };
 
 // y := alpha op(A) x + beta y.
@@ -61,10 +61,12 @@ void gbmv(const char* trans, const band<T>& a, T alpha, const strided<const T>& 
     original<T>::gbmv(trans, &piece.m, &piece.n, &piece.kl, &piece.ku, &factor, piece.a, &piece.lda, from,
                       &x.step, &old, to, &y.step);
   };
-  if (!a.is_valid() || !(x.is_long() || y.is_long())) return multiply(a, alpha, x.data, beta, y.data);
+  const int64_t longer = std::max(a.m, a.n), length = longest_piece();
+  const bool is_refused =
+      std::min({a.m, a.n, a.kl, a.ku}) < 0 || a.lda <= a.kl + a.ku || x.step == 0 || y.step == 0;
+  if (is_refused || !is_long(longer, x.step, y.step)) return multiply(a, alpha, x.data, beta, y.data);
   multiply(a, T(0), x.data, beta, y.data);
   const bool plain = ozr::is_letter(*trans, 'N'), by_rows = a.m >= a.n;
-  const int64_t longer = std::max(a.m, a.n), length = longest_piece();
   for (int64_t begin = 0; begin < longer; begin += length) {
     // The band limits how far a piece reaches into the shorter side.
     range rows{begin, std::min(begin + length, longer)}, columns = rows;
@@ -87,7 +89,7 @@ void sbmv(Original* original, bool hermitian, const char* uplo, int64_t n, int64
   const auto call = [&](T factor) {
     original(uplo, &n, &k, &factor, a, &lda, x.data, &x.step, &beta, y.data, &y.step);
   };
-  if (k < 0 || lda <= k || !(x.is_long() || y.is_long())) return call(alpha);
+  if (k < 0 || lda <= k || x.step == 0 || y.step == 0) return call(alpha);  // which is refused
   call(T(0));
   const bool lower = ozr::is_letter(*uplo, 'L');
   for (int64_t i = 0; i < n; ++i) {
@@ -106,7 +108,7 @@ void sbmv(Original* original, bool hermitian, const char* uplo, int64_t n, int64
 template <class T>
 void triangular_band(bool solve, const char* uplo, const char* trans, const char* diag, int64_t k, const T* a,
                      int64_t lda, const strided<T>& x) {
-  if (k < 0 || lda <= k || !x.is_long())
+  if (k < 0 || lda <= k || x.step == 0 || !is_long(x.length, x.step))
     return (solve ? original<T>::tbsv : original<T>::tbmv)(uplo, trans, diag, &x.length, &k, a, &lda, x.data,
                                                            &x.step);
   const int64_t half = x.length / 2, reach = std::min(k, half);
@@ -132,22 +134,24 @@ void triangular_band(bool solve, const char* uplo, const char* trans, const char
 template <class T, class Original>
 void ger(Original* original, int64_t m, int64_t n, T alpha, const strided<const T>& x, const T* y,
          int64_t incy, T* a, int64_t lda) {
-  const auto update = [&](range rows) {
-    const strided<const T> piece = x.part(rows);
-    original(&piece.length, &n, &alpha, piece.data, &piece.step, y, &incy, a + rows.begin, &lda);
-  };
-  if (!x.is_long() || lda < m) return update({0, m});
-  const int64_t length = longest_piece();
-  for (int64_t begin = 0; begin < m; begin += length) update({begin, std::min(begin + length, m)});
+  const bool is_refused = n < 0 || x.step == 0 || incy == 0 || lda < m;  // as a whole
+  const int64_t length = is_refused ? m : longest_piece();
+  for (int64_t begin = 0; begin < m; begin += length) {
+    const strided<const T> piece = x.part({begin, std::min(begin + length, m)});
+    original(&piece.length, &n, &alpha, piece.data, &piece.step, y, &incy, a + begin, &lda);
+  }
 }
 
 }  // namespace
 
+// Other calls go on as they came, by a jump.
 #define OZR_BANDS(p, T)                                                                                 \
   extern "C" decltype(ozr_blas_##p##gbmv) __wrap_##p##gbmv_;                                            \
   void __wrap_##p##gbmv_(const char* trans, const int64_t* m, const int64_t* n, const int64_t* kl,      \
                          const int64_t* ku, const T* alpha, const T* a, const int64_t* lda, const T* x, \
                          const int64_t* incx, const T* beta, T* y, const int64_t* incy) {               \
+    if (!is_long(std::max(*m, *n), *incx, *incy))                                                       \
+      return __real_##p##gbmv_(trans, m, n, kl, ku, alpha, a, lda, x, incx, beta, y, incy);             \
     const bool plain = ozr::is_letter(*trans, 'N');                                                     \
     gbmv<T>(trans, {*m, *n, *kl, *ku, a, *lda}, *alpha, {x, plain ? *n : *m, *incx}, *beta,             \
             {y, plain ? *m : *n, *incy});                                                               \
@@ -155,10 +159,12 @@ void ger(Original* original, int64_t m, int64_t n, T alpha, const strided<const 
   extern "C" decltype(ozr_blas_##p##tbmv) __wrap_##p##tbmv_, __wrap_##p##tbsv_;                         \
   void __wrap_##p##tbmv_(const char* uplo, const char* trans, const char* diag, const int64_t* n,       \
                          const int64_t* k, const T* a, const int64_t* lda, T* x, const int64_t* incx) { \
+    if (!is_long(*n, *incx)) return __real_##p##tbmv_(uplo, trans, diag, n, k, a, lda, x, incx);        \
     triangular_band<T>(false, uplo, trans, diag, *k, a, *lda, {x, *n, *incx});                          \
   }                                                                                                     \
   void __wrap_##p##tbsv_(const char* uplo, const char* trans, const char* diag, const int64_t* n,       \
                          const int64_t* k, const T* a, const int64_t* lda, T* x, const int64_t* incx) { \
+    if (!is_long(*n, *incx)) return __real_##p##tbsv_(uplo, trans, diag, n, k, a, lda, x, incx);        \
     triangular_band<T>(true, uplo, trans, diag, *k, a, *lda, {x, *n, *incx});                           \
   }
 OZR_FOR_ALL_TYPES(OZR_BANDS)
@@ -168,6 +174,8 @@ OZR_FOR_ALL_TYPES(OZR_BANDS)
   void __wrap_##name##_(const char* uplo, const int64_t* n, const int64_t* k, const T* alpha, const T* a, \
                         const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,         \
                         const int64_t* incy) {                                                            \
+    if (!is_long(*n, *incx, *incy))                                                                       \
+      return __real_##name##_(uplo, n, k, alpha, a, lda, x, incx, beta, y, incy);                         \
     sbmv<T>(__real_##name##_, hermitian, uplo, *n, *k, *alpha, a, *lda, {x, *n, *incx}, *beta,            \
             {y, *n, *incy});                                                                              \
   }
@@ -182,6 +190,7 @@ OZR_SYMMETRIC_BAND(blas, zhbmv, ozr_complex16, true)
   extern "C" decltype(ozr_blas_##name) __real_##name##_, __wrap_##name##_;                                   \
   void __wrap_##name##_(const int64_t* m, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, \
                         const T* y, const int64_t* incy, T* a, const int64_t* lda) {                         \
+    if (!is_long(*m, *incx)) return __real_##name##_(m, n, alpha, x, incx, y, incy, a, lda);                 \
     ger<T>(__real_##name##_, *m, *n, *alpha, {x, *m, *incx}, y, *incy, a, *lda);                             \
   }
 OZR_RANK_1(sger, float)
