@@ -14,6 +14,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -91,16 +92,16 @@ class mpich final : public transport {
     rank(group, &me), size(group, &count);
     if (count == 1) return *part = ozr::core::this_process_alone, 0;
     std::shared_ptr<own_communicator> post;
-    messages::group all;
+    std::optional<messages::group> all;  // even the group of one process has memory
     int32_t refused = !has_room([&] {
       post = std::make_shared<own_communicator>(*this);
-      all = {post, me, count};
+      all.emplace(post, me, count);
     });
     const int32_t lost = sum(group, &refused, &refused, 1, message_type::int32);
     if (lost != 0 || refused != 0) return *part = 0, failed;
     const int32_t status =
         finished([&](MPI_Request* request) { return Comm_idup(group, &post->communicator, request); });
-    return status != 0 ? status : all.split(colour, key, part);
+    return status != 0 ? status : all->split(colour, key, part);
   }
   int32_t free(int32_t group) const override { return Comm_free(&group); }
   int32_t barrier(int32_t group) const override {
