@@ -38,7 +38,7 @@ bool worth_merging(const group& child, group parent, double scalars_a_column) {
   parent.take(child);
   const double width = parent.width * scalars_a_column, share = parent.zeros / parent.entries();
   if (width <= least_width) return true;
-  if (width <= 16) return share < 0.5;
+  if (width <= 16) return share < 0.65;  // with 0.5 a cube has three times the supernodes
   if (width <= 48) return share < 0.1;
   // Any small child would vanish in the share of a large parent, and gain nothing there.
   return share < 0.05 && added < kept / 4;
