@@ -209,18 +209,19 @@ work_time row_time(const source<T, I>& from) {
 template <class T, class I>
 choice choose(const source<T, I>& from, std::int64_t expected_calls, line_arrays<I, T>& sliced,
               line_arrays<I, T>& slabbed) {
-  // One thread makes copies as fast as several: their memory is new. Both take as long as so many products with the
-  // rows as they are.
-  constexpr int slicing = 3, finding_diagonals = 9;
   const work_time by_rows = element_time<T>(from.rows);
+  // What the copies take. Threads only help to find diagonals: the rest is new memory.
+  const work_time slicing = 3 * by_rows, finding_diagonals = shared_time(9 * by_rows);
   work_time now = shared_time(by_rows);
   // Threads that share a product wait for memory, too, which no copy changes.
   const double least_gain = now < by_rows ? 1.4 : 1.1;
-  const auto saved = [&](work_time by_copy, int making) {
-    return static_cast<double>(expected_calls) * (now - least_gain * shared_time(by_copy)) - making * by_rows;
+  const auto saved = [&](work_time by_copy, work_time making) {
+    return static_cast<double>(expected_calls) * (now - least_gain * shared_time(by_copy)) -
+           least_gain * making;
   };
   constexpr work_time nothing{};
-  if (from.rows.lines == 0 || saved(by_rows / 4, slicing) <= nothing) return choice::rows;
+  if (from.rows.lines == 0 || saved(by_rows / 4, std::min(slicing, finding_diagonals)) <= nothing)
+    return choice::rows;
 
   const sampled_times sample = look_at_groups(from);
   const double slab_share = sample.by_slabs / sample.by_rows;
