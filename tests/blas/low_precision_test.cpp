@@ -1,4 +1,5 @@
 // Products of 16- and 8-bit matrices.
+#include <algorithm>
 #include <bit>
 
 #include "tests/blas/entries.h"

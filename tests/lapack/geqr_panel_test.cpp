@@ -1,5 +1,6 @@
 #include "src/lapack/geqr_panel.h"
 
+#include <algorithm>
 #include <array>
 
 #include "platform/core/test_hooks.h"

@@ -34,7 +34,7 @@ int32_t unless_lost(void* target, const Room& room, const Carry& carry) {
   char* const bytes = static_cast<char*>(target);
   const std::vector<char> kept(bytes, bytes + room());
   carry();
-  std::ranges::copy(kept, bytes);
+  if (bytes) std::ranges::copy(kept, bytes);  // a message that leaves has no target
   return failed;
 }
 

@@ -34,6 +34,9 @@ constexpr int64_t sum_piece_bytes = 16 << 10;
 
 static_assert(sizeof(MPI_Count) == sizeof(int64_t) && sizeof(MPI_Aint) == sizeof(int64_t));
 
+// In later versions the type has another name for the same numbers.
+const MPI_Count* as_counts(const int64_t* counts) { return reinterpret_cast<const MPI_Count*>(counts); }
+
 MPI_Datatype datatype(message_type type) {
   switch (type) {
     case message_type::real_single:
@@ -151,8 +154,8 @@ class mpich final : public transport {
     const bool in_place =
         is(root, group) && (own_count == 0 || own == static_cast<char*>(all) + bytes_of(offsets[root], type));
     return finished([&](MPI_Request* request) {
-      return Igatherv_c(in_place ? MPI_IN_PLACE : own, own_count, datatype(type), all, counts, offsets,
-                        datatype(type), root, group, request);
+      return Igatherv_c(in_place ? MPI_IN_PLACE : own, own_count, datatype(type), all, as_counts(counts),
+                        offsets, datatype(type), root, group, request);
     });
   }
   int32_t scatter(int32_t group, const void* all, const int64_t* counts, const int64_t* offsets, void* own,
@@ -160,8 +163,8 @@ class mpich final : public transport {
     const bool in_place = is(root, group) && (own_count == 0 || own == static_cast<const char*>(all) +
                                                                            bytes_of(offsets[root], type));
     return finished([&](MPI_Request* request) {
-      return Iscatterv_c(all, counts, offsets, datatype(type), in_place ? MPI_IN_PLACE : own, own_count,
-                         datatype(type), root, group, request);
+      return Iscatterv_c(all, as_counts(counts), offsets, datatype(type), in_place ? MPI_IN_PLACE : own,
+                         own_count, datatype(type), root, group, request);
     });
   }
   int32_t send(int32_t group, const void* data, int64_t count, message_type type, int32_t to,
