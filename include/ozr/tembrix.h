@@ -15,7 +15,7 @@
                   call to call; 0 solves nothing.
    control        64 integers. All zero means double, one-based, A itself, 1 x 1 pivots, no matching, in core.
                   Positions without a name here are neither read nor written.
-   message_level  0 prints nothing, 1 the times and figures of each phase.
+   message_level  0 prints nothing, 1 the times and figures of each phase, or why a call is refused.
    error          Written by every call.
 
    Success of a whole solve means a right answer. Pivots are chosen inside a supernode. One that is only about

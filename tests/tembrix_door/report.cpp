@@ -40,5 +40,45 @@ TEST(CallReport, TellsTheSameFiguresOnEveryRoad) {
   }
 }
 
+TEST(CallReport, TellsInALineWhyACallIsRefused) {
+  using wide_door = door<double, std::int64_t>;
+  const auto grid = typed_matrix<double>::grid(11, 3, 2);
+  const struct {
+    int phase;
+    void (*spoil)(wide_door&);
+    const char* reason;
+  } cases[] = {
+      {11, [](auto& d) { d.type = 2; }, "ja: row 2 has column 1, below the diagonal: .*"},
+      {11, [](auto& d) { d.control[OZR_TEMBRIX_ZERO_BASED] = 1; }, "ia begins with 1, not with 0: .*"},
+      {11, [](auto& d) { d.ja[0] = 7; }, "ja: row 1 has column 7, .*"},
+      {11, [](auto& d) { d.ia[2] = 1; }, "ia: row 2 ends before it begins"},
+      {11, [](auto& d) { d.type = 3; }, "type: there is no 3"},
+      {44, [](auto&) {}, "phase: there is no 44"},
+      {33, [](auto&) {}, "handle: nothing has been analysed for it"},
+      {13, [](auto& d) { d.factor_number = 2; }, "factor_number isn't between 1 and factors_kept"},
+      {11, [](auto& d) { d.control[OZR_TEMBRIX_SCHUR] = 1, d.perm = {}; }, "perm is null, .*"},
+      {12, [](auto& d) { d.a = {}; }, "a is null"},
+      {13, [](auto& d) { d.nrhs = 1, d.b = {}; }, "b is null"},
+  };
+  for (const auto& c : cases) {
+    for (const int level : {0, 1}) {
+      wide_door d(grid);
+      c.spoil(d);
+      d.message_level = level;
+      const ozr_core::captured_output output;
+      EXPECT_EQ(d.call(c.phase), OZR_TEMBRIX_WRONG_CALL) << c.reason;
+      EXPECT_TRUE(std::regex_match(output.text(),
+                                   std::regex(level ? std::string("Wrong call: ") + c.reason + "\n" : "")))
+          << c.reason << ": " << output.text();
+    }
+  }
+  wide_door indefinite(typed_matrix<double>::grid(2, 3, 2));
+  indefinite.a[0] = -1;
+  indefinite.message_level = 1;
+  const ozr_core::captured_output output;
+  EXPECT_EQ(indefinite.call(OZR_TEMBRIX_ANALYSE_FACTORISE), OZR_TEMBRIX_SINGULAR);
+  EXPECT_TRUE(output.text().ends_with("The matrix isn't positive definite\n")) << output.text();
+}
+
 }  // namespace
 }  // namespace ozr::test

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "common/core/services.h"
+
 namespace ozr::tembrix::door {
 namespace {
-
-void require(bool holds) { fail_unless(holds, OZR_TEMBRIX_WRONG_CALL); }
 
 bool within(int64_t value, int64_t least, int64_t most) { return value >= least && value <= most; }
 
@@ -34,12 +34,32 @@ door_call<Int> door_call<Int>::read(const Int* factors_kept, const Int* factor_n
           control,
           std::max<Int>(at(message_level), 0),
           b,
-          x};
+          x,
+          message_level && *message_level == 1};
+}
+
+template <class Int>
+void door_call<Int>::refuse(const char* reason, int64_t number, int64_t other) const {
+  if (explains) {
+    core::print("Wrong call: ");
+    core::print(reason, static_cast<long long>(number), static_cast<long long>(other));
+    core::print("\n");
+  }
+  throw failure{OZR_TEMBRIX_WRONG_CALL};
+}
+
+template <class Int>
+int door_call<Int>::explained(int error) const {
+  if (explains && error == OZR_TEMBRIX_SINGULAR)
+    core::print(type == OZR_TEMBRIX_REAL_DEFINITE || type == OZR_TEMBRIX_HERMITIAN_DEFINITE
+                    ? "The matrix isn't positive definite\n"
+                    : "The matrix is singular\n");
+  return error;
 }
 
 template <class Int>
 phase_steps door_call<Int>::steps() const {
-  require(control != nullptr);
+  require(control, "control is null");
   switch (phase) {
     case OZR_TEMBRIX_ANALYSE:
       return {.analyse = true};
@@ -60,17 +80,20 @@ phase_steps door_call<Int>::steps() const {
     case OZR_TEMBRIX_BACKWARD:
       return {.solve = true, .stage = stage::backward};
     default:
-      throw failure{OZR_TEMBRIX_WRONG_CALL};
+      refuse("phase: there is no %lld", phase);
   }
 }
 
 template <class Int>
 settings door_call<Int>::chosen_settings() const {
   constexpr int types[] = {2, -2, 11, 4, -4, 6, 13};
-  require(std::ranges::count(types, type) == 1 && n >= 1 && factors_kept >= 1);
+  if (std::ranges::count(types, type) == 0) refuse("type: there is no %lld", type);
+  require(n >= 1, "n is less than 1");
+  require(factors_kept >= 1, "factors_kept is less than 1");
   const Int partial = control[control::partial_solve], schur = control[control::schur];
   const int64_t blocks = control[control::blocks];
-  require(within(partial, 0, 3) && within(schur, 0, 2));
+  require(within(partial, 0, 3), "control[OZR_TEMBRIX_PARTIAL_SOLVE] isn't between 0 and 3");
+  require(within(schur, 0, 2), "control[OZR_TEMBRIX_SCHUR] isn't between 0 and 2");
 
   settings chosen{.type = type, .n = n, .factors_kept = factors_kept};
   chosen.single = control[control::single_precision] != 0;
@@ -82,49 +105,71 @@ settings door_call<Int>::chosen_settings() const {
     chosen.similarity = -std::max<int64_t>(blocks, -101);
   if (partial != 0 || schur != 0) {
     // perm can't be both the marks and a list of changed rows, which may be shorter.
-    require(perm && !(steps().factorise && control[control::low_rank] == 1));
+    require(perm, "perm is null, and so marks no rows for the Schur block or partial solves");
+    require(!(steps().factorise && control[control::low_rank] == 1),
+            "perm can't both mark rows and list the changed ones");
     chosen.marked_rows = std::count(perm, perm + n, 1);
     if (chosen.marked_rows > 0) chosen.schur_mode = schur;
   }
   chosen.matching =
       control[control::matching] > 0 && !chosen.definite() && chosen.marked_rows == 0 && !chosen.has_blocks();
-  require(!chosen.out_of_core || (chosen.marked_rows == 0 && chosen.block_size == 1 && factors_kept == 1));
+  require(!chosen.out_of_core || (chosen.marked_rows == 0 && chosen.block_size == 1 && factors_kept == 1),
+          "control[OZR_TEMBRIX_OUT_OF_CORE] doesn't go with marked rows, a block order or several factors");
   return chosen;
 }
 
 template <class Int>
 void door_call<Int>::check_pattern(const settings& chosen, int64_t first_row, int64_t rows) const {
   const Int base = chosen.zero_based ? 0 : 1;
-  require(ia && ia[0] == base && std::is_sorted(ia, ia + rows + 1) && (ja || ia[rows] == base));
+  require(ia, "ia is null");
+  if (ia[0] != base)
+    refuse("ia begins with %lld, not with %lld: see control[OZR_TEMBRIX_ZERO_BASED]", ia[0], base);
+  if (const Int* const fall = std::is_sorted_until(ia, ia + rows + 1); fall != ia + rows + 1)
+    refuse("ia: row %lld ends before it begins", first_row + (fall - ia - 1) + base);
+  require(ja || ia[rows] == base, "ja is null");
   for (int64_t i = 0; i < rows; ++i) {
-    const int64_t first = (chosen.unsymmetric() ? 0 : first_row + i) + base;
-    for (int64_t k = ia[i] - base; k < ia[i + 1] - base; ++k)
-      require(within(ja[k], first, chosen.n - 1 + base));
+    const int64_t row = first_row + i + base;
+    for (int64_t k = ia[i] - base; k < ia[i + 1] - base; ++k) {
+      if (!within(ja[k], base, chosen.n - 1 + base))
+        refuse("ja: row %lld has column %lld, which isn't in the matrix", row, ja[k]);
+      if (!chosen.unsymmetric() && ja[k] < row)
+        refuse("ja: row %lld has column %lld, below the diagonal: symmetric types take the upper triangle",
+               row, ja[k]);
+    }
   }
 }
 
 template <class Int>
 void door_call<Int>::check_against(const settings& analysed) const {
   const phase_steps runs = steps();
-  require(type == analysed.type && n == analysed.n);
-  require(within(factor_number, 1, std::min<int64_t>(factors_kept, analysed.factors_kept)));
-  if (runs.factorise) {
-    require(control[control::low_rank] != 1 || analysed.marked_rows == 0);
-  }
+  require(type == analysed.type, "type isn't that of the analysis");
+  require(n == analysed.n, "n isn't that of the analysis");
+  require(within(factor_number, 1, std::min<int64_t>(factors_kept, analysed.factors_kept)),
+          "factor_number isn't between 1 and factors_kept");
+  if (runs.factorise)
+    require(control[control::low_rank] != 1 || analysed.marked_rows == 0,
+            "control[OZR_TEMBRIX_CHANGED_ROWS] doesn't go with marked rows");
   if (!runs.solve) return;
-  require(nrhs >= 0 && within(control[control::solve_op], 0, 2) &&
-          within(control[control::partial_solve], 0, 3));
+  require(nrhs >= 0, "nrhs is negative");
+  require(within(control[control::solve_op], 0, 2), "control[OZR_TEMBRIX_OPERATION] isn't between 0 and 2");
+  require(within(control[control::partial_solve], 0, 3),
+          "control[OZR_TEMBRIX_PARTIAL_SOLVE] isn't between 0 and 3");
   // The Schur block goes where the solution would, and without its factor only the outer stages work.
-  require(analysed.schur_mode == 0 || !runs.factorise);
-  require(analysed.schur_mode != 1 || runs.stage == stage::forward || runs.stage == stage::backward);
+  require(analysed.schur_mode == 0 || !runs.factorise,
+          "phase: x takes the Schur block, so solve in another call");
+  require(analysed.schur_mode != 1 || runs.stage == stage::forward || runs.stage == stage::backward,
+          "phase: the Schur block has no factor, so only the first and the last stage of a solve work");
 }
 
 template <class Int>
 void door_call<Int>::check_arrays(const settings& analysed, int64_t entries, held_arrays held) const {
   const phase_steps runs = steps();
-  if (runs.factorise || (runs.analyse && analysed.matching)) require(a || entries == 0);
-  if (runs.factorise && analysed.schur_mode != 0) require(x || !held.schur_block);
-  if (runs.solve && nrhs > 0) require((b || !held.b) && (x || !held.x) && (b != x || !held.b || !held.x));
+  if (runs.factorise || (runs.analyse && analysed.matching)) require(a || entries == 0, "a is null");
+  if (runs.factorise && analysed.schur_mode != 0) require(x || !held.schur_block, "x is null");
+  if (!runs.solve || nrhs == 0) return;
+  require(b || !held.b, "b is null");
+  require(x || !held.x, "x is null");
+  require(b != x || !held.b || !held.x, "b and x are one array");
 }
 
 template struct door_call<int64_t>;

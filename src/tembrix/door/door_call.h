@@ -51,12 +51,21 @@ struct door_call {
   Int* control;
   Int message_level;
   void *b, *x;
+  bool explains;  // each refusal in a line
 
   static door_call read(const Int* factors_kept, const Int* factor_number, const Int* type, const Int* phase,
                         const Int* n, const void* a, const Int* ia, const Int* ja, const Int* perm,
                         const Int* nrhs, Int* control, const Int* message_level, void* b, void* x);
 
-  // All these throw OZR_TEMBRIX_WRONG_CALL where the call is wrong, and change nothing.
+  // Both throw OZR_TEMBRIX_WRONG_CALL. The reason may show the numbers as %lld.
+  [[noreturn]] void refuse(const char* reason, int64_t number = 0, int64_t other = 0) const;
+  void require(bool holds, const char* reason) const {
+    if (!holds) refuse(reason);
+  }
+  // The error of the whole call, after it was told why where no refusal has done so.
+  int explained(int error) const;
+
+  // All these refuse a wrong call, and change nothing.
   phase_steps steps() const;
   // Of a call that analyses; looks at the marks in perm, not at the matrix.
   settings chosen_settings() const;

@@ -23,14 +23,15 @@
 namespace ozr::tembrix::door {
 namespace {
 
-void require(bool holds) { fail_unless(holds, OZR_TEMBRIX_WRONG_CALL); }
-
 // On all ranks or on none: each must bring the same numbers.
-template <std::size_t count>
-void require_same(const communicator& ranks, const std::array<int64_t, count>& own) {
+template <class Int, std::size_t count>
+void require_same(const communicator& ranks, const door_call<Int>& call,
+                  const std::array<int64_t, count>& own) {
   std::array<int64_t, count> of_root = own;
   ranks.broadcast(of_root.data(), count);
-  together(ranks, [&] { require(own == of_root); });
+  const int64_t error = ranks.agree(own == of_root ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_WRONG_CALL);
+  call.require(error != OZR_TEMBRIX_WRONG_CALL, "the ranks' arguments differ");
+  fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
 }
 
 // The scalars, and all positions that some phase reads, but for those of a rank's own rows.
@@ -61,10 +62,12 @@ auto common_words(const door_call<Int>& call) {
 template <class Int>
 given_rows rows_of(const communicator& ranks, const door_call<Int>& call) {
   const Int form = call.control[control::distributed_input];
-  require(form >= distribution::all_on_root && form <= distribution::x_everywhere);
+  call.require(form >= distribution::all_on_root && form <= distribution::x_everywhere,
+               "control[OZR_TEMBRIX_DISTRIBUTION] isn't between 0 and 3");
   if (form == distribution::all_on_root) return {false, {0, ranks.is_root() ? call.n : 0}};
   const ozr::range own = own_rows(call.control);
-  require(own.begin >= 0 && own.end <= call.n);
+  call.require(own.begin >= 0 && own.end <= call.n,
+               "control[OZR_TEMBRIX_FIRST_ROW] or control[OZR_TEMBRIX_LAST_ROW] isn't a row");
   return {true, own};
 }
 
@@ -83,8 +86,9 @@ void check_call(const communicator& ranks, const door_call<Int>& call, const set
            form == distribution::x_by_rows ? has_rows : ranks.is_root() || form == distribution::x_everywhere,
        .schur_block = ranks.is_root()});
   // Elsewhere the solution hasn't the shape of b.
-  require(!runs.solve || call.control[control::overwrite_rhs] == 0 || form == distribution::all_on_root ||
-          form == distribution::x_by_rows);
+  call.require(!runs.solve || call.control[control::overwrite_rhs] == 0 ||
+                   form == distribution::all_on_root || form == distribution::x_by_rows,
+               "control[OZR_TEMBRIX_OVERWRITE_B]: b hasn't the shape of x");
 }
 
 // Whether the ranks' rows are disjoint and follow each other as the ranks do.
@@ -150,9 +154,11 @@ class cluster_solver_of final : public cluster_solver<Int> {
       : ranks_(std::move(own)), input_(input), counts_(input.chosen.factors_kept) {}
 
   void check(const communicator& callers, const door_call<Int>& call) const override {
-    require(callers.rank() == ranks_.rank() && callers.size() == ranks_.size());
+    call.require(callers.rank() == ranks_.rank() && callers.size() == ranks_.size(),
+                 "communicator isn't that of the analysis");
     check_call(ranks_, call, chosen(), input_.entries);
-    require(call.steps().factorise || counts_[call.factor_number - 1]);
+    call.require(call.steps().factorise || counts_[call.factor_number - 1],
+                 "factor_number: this one has no factor");
   }
 
   // Picks the road. A matching needs the whole matrix in one place.
@@ -278,10 +284,11 @@ checked_input check_input(const communicator& ranks, const door_call<Int>& call)
     check_call(ranks, call, input.chosen, input.entries);
   });
   input.all_entries = ranks.sum(input.entries);
-  require_same(ranks, std::array{input.chosen.marked_rows});
+  require_same(ranks, call, std::array{input.chosen.marked_rows});
   input.stays_spread = lie_in_order(ranks, input.rows) && input.chosen.block_size == 1;
   together(ranks, [&] {
-    require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core));
+    call.require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core),
+                 "only rows in the order of the ranks may be marked, or have a factor in files");
   });
   return input;
 }
@@ -303,29 +310,30 @@ void analyse(const communicator& callers, pds_handle<Int>& handle, const door_ca
 }
 
 template <class Int>
-int run(void* slots, const door_call<Int>& call, const int32_t* communicator_handle) {
+int run(void* slots, door_call<Int>& call, const int32_t* communicator_handle) {
   auto* const handle = static_cast<pds_handle<Int>*>(slots);
   if (call.phase == OZR_TEMBRIX_RELEASE) {
-    require(handle != nullptr);
+    call.require(handle, "handle is null");
     release(*handle);
     return OZR_TEMBRIX_SUCCESS;
   }
-  require(communicator_handle != nullptr);
+  call.require(communicator_handle, "communicator is null");
   const communicator callers = communicator::of_caller(*communicator_handle);
-  require(static_cast<bool>(callers));
+  call.require(static_cast<bool>(callers), "communicator: this isn't one of a running MPICH 4 or later");
+  call.explains &= callers.is_root();
   phase_steps runs;
   together(callers, [&] {
-    require(handle != nullptr);
+    call.require(handle, "handle is null");
     runs = call.steps();
   });
-  require_same(callers, common_words(call));
+  require_same(callers, call, common_words(call));
   call_report report(call.message_level == 1 && callers.is_root());
   if (runs.analyse) analyse(callers, *handle, call);
   cluster_solver<Int>* const held = owner_of<cluster_solver<Int>>(*handle);
   if (runs.analyse && report) report.analysed(held->figures());
   if (runs.factorise || runs.solve) {
     together(callers, [&] {
-      require(held != nullptr);
+      call.require(held, "handle: nothing has been analysed for it");
       held->check(callers, call);
     });
   }
@@ -345,9 +353,9 @@ int unless_lost(int result) {
       void* handle, const Int* factors_kept, const Int* factor_number, const Int* type, const Int* phase,  \
       const Int* n, const void* a, const Int* ia, const Int* ja, const Int* perm, const Int* nrhs,         \
       Int* control, const Int* message_level, void* b, void* x, Int* error, const int32_t* communicator) { \
-    const auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm,   \
-                                           nrhs, control, message_level, b, x);                            \
-    const int result = error_of([&] { return run(handle, call, communicator); });                          \
+    auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm, nrhs,   \
+                                     control, message_level, b, x);                                        \
+    const int result = call.explained(error_of([&] { return run(handle, call, communicator); }));          \
     if (error) *error = unless_lost(result);                                                               \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)
