@@ -37,8 +37,25 @@ enum ozr_graph_type {
   OZR_GRAPH_FP64 = 4
 };
 
-/* What a product makes of an entry a of the matrix and an entry x of the vector (or a and b of two matrices),
- * and how the results for one place are joined. Where a value isn't named, it isn't read. */
+/* What a product makes of its first factor's entry and its second one's, and how the results for one place are
+ * joined. Where a value isn't named, it isn't read. These products exist (A x and x A with a dense x, then with a
+ * sparse one), others answer OZR_GRAPH_UNSUPPORTED:
+ *
+ *                            A B   A B at a mask   A x   x A   sparse: A x   x A
+ *   PLUS_TIMES FP32, INT32    +          +          +     +             +     +
+ *   PLUS_TIMES_INT64          +          +
+ *   PLUS_FIRST                +          +                +
+ *   PLUS_SECOND               +          +          +     +
+ *   PLUS_PAIR                            +
+ *   ANY_PAIR                  +                                         +     +
+ *   ANY_SECOND, MIN_PLUS                            +     +             +     +
+ *   ANY_FIRST                                             +                   +
+ *   MIN_SECOND                                      +     +
+ *   MIN_FIRST                                             +
+ *
+ * Both factors have values of one type, unless only one's are read; MIN with a dense vector takes int32. A mask with
+ * values has the type of the result. A matrix without values serves only where they aren't read, and neither with
+ * vectors nor for ANY_PAIR_BOOL. */
 enum ozr_graph_semiring {
   OZR_GRAPH_PLUS_TIMES_FP32 = 0,
   OZR_GRAPH_PLUS_TIMES_INT32 = 2,
@@ -51,7 +68,7 @@ enum ozr_graph_semiring {
   OZR_GRAPH_ANY_SECOND_FP32 = 17,
   OZR_GRAPH_ANY_SECOND_INT32 = 19,
   OZR_GRAPH_ANY_PAIR_BOOL = 21,   /* true where anything meets */
-  OZR_GRAPH_PLUS_PAIR_INT32 = 22, /* how many pairs meet: this and the next only at a sparse mask */
+  OZR_GRAPH_PLUS_PAIR_INT32 = 22, /* how many pairs meet; the mask is sparse */
   OZR_GRAPH_PLUS_PAIR_INT64 = 23,
   OZR_GRAPH_MIN_SECOND_INT32 = 24,
   OZR_GRAPH_MIN_FIRST_INT32 = 26
