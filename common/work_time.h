@@ -1,5 +1,9 @@
 // How long work takes on one core, and how many threads it is worth. All sizes from which threads start
 // follow from here.
+//
+// The constants were measured on 8 virtual cores of a server with 256-bit vectors. Elsewhere `./dev bench` tells whether
+// they suit: `region` has the start of threads, and where a line with 8 threads takes longer than the same with one,
+// the time of its work is set too high.
 #pragma once
 
 #include <algorithm>

@@ -108,7 +108,7 @@ class block_lu {
   // Factors the rows from the diagonal down of some columns.
   bool factor(range columns, std::int64_t threads) {
     const std::int64_t rows = m_ - columns.begin, width = columns.size();
-    if (threads > 1 && width > sizes_.narrow_panel && rows * width >= sizes_.shared_panel) {
+    if (threads > 1 && width > sizes_.narrow_panel && transfer_time<T>(rows * width) >= sizes_.shared_panel) {
       // The left half updates the right one, which takes most of the time, on all threads that are free.
       const std::int64_t middle = columns.begin + width / 2;
       const range left{columns.begin, middle}, right{middle, columns.end};

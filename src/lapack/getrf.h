@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "common/work_time.h"
+
 namespace ozr::lapack {
 
 // The sizes at which the factorisation takes another road. Tests set them to reach all roads with
@@ -10,9 +12,8 @@ namespace ozr::lapack {
 struct lu_sizes {
   // The shorter side of the matrix from which the core may keep panels packed.
   std::int64_t packed_panels = 8000;
-  // Elements of a panel from which threads share its work, and columns that one of them factors alone.
-  std::int64_t shared_panel = 1 << 17;
-  std::int64_t narrow_panel = 24;
+  work_time shared_panel{10};      // to read its elements once: threads share the work of longer ones
+  std::int64_t narrow_panel = 24;  // columns that one of them factors alone
 };
 
 // A = P L U in place. The result is `info`.

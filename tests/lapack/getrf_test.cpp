@@ -27,10 +27,11 @@ class Getrf : public testing::Test {
 TYPED_TEST_SUITE(Getrf, all_types);
 
 constexpr std::int64_t never = 1 << 30;
+constexpr ozr::work_time always(0), too_long(1e9);
 constexpr lu_sizes roads[] = {
-    {never, never, never},  // plain
-    {0, never, never},      // with packed panels
-    {never, 0, 5},          // with a shared first panel and corner
+    {never, too_long, never},  // plain
+    {0, too_long, never},      // with packed panels
+    {never, always, 5},        // with a shared first panel and corner
 };
 
 struct shape {
@@ -93,7 +94,7 @@ TYPED_TEST(Getrf, ReportsAKernelThatFails) {
   for (const std::int64_t row : {0, 48, 96}) {  // the first panel, a later one, the corner
     const ozr_core::tuned_answer fails("local getrf fails", row, 1);
     for (const lu_sizes& road : roads) {
-      if (row > 0 && road.shared_panel == 0)
+      if (row > 0 && road.shared_panel == always)
         continue;  // its kernels count rows from the start of their panel
       matrix<T> a = random_matrix<T>(100, 100, 1);
       pivot_list pivots(100);
