@@ -23,27 +23,38 @@ struct sparse_matrix {
 };
 
 inline sparse_matrix read_matrix_market(const std::string& path) {
+  std::int64_t line_number = 0;
   const auto expect = [&](bool holds, const char* complaint) {
-    if (!holds) throw std::runtime_error(path + ": " + complaint);
+    if (!holds) throw std::runtime_error(path + ", line " + std::to_string(line_number) + ": " + complaint);
   };
   std::ifstream file(path);
+  if (!file) throw std::runtime_error(path + " can't be read");
   std::string line, banner, object, format, field, symmetry;
-  expect(static_cast<bool>(std::getline(file, line)), "can't be read");
+  const auto next_line = [&] {
+    line.clear();
+    ++line_number;
+    return static_cast<bool>(std::getline(file, line));
+  };
+  next_line();
   std::ranges::transform(line, line.begin(), [](unsigned char letter) { return std::tolower(letter); });
   std::istringstream(line) >> banner >> object >> format >> field >> symmetry;
-  expect(banner == "%%matrixmarket" && format == "coordinate", "is no Matrix Market file in coordinate form");
+  expect(banner == "%%matrixmarket" && format == "coordinate",
+         "this is no Matrix Market file in coordinate form");
   expect(symmetry == "general" || symmetry == "symmetric" || symmetry == "hermitian",
-         "has an unknown symmetry");
+         "the symmetry is unknown");
 
   sparse_matrix matrix;
   matrix.is_complex = field == "complex";
   if (symmetry == "symmetric") matrix.kind = sparse_matrix::symmetry::symmetric;
   if (symmetry == "hermitian") matrix.kind = sparse_matrix::symmetry::hermitian;
-  while (std::getline(file, line) && (line.empty() || line[0] == '%')) {
-  }
+  const auto next_numbers = [&] {
+    while (next_line() && (line.find_first_not_of(" \t\r") == line.npos || line[0] == '%')) {
+    }
+  };
+  next_numbers();
   std::int64_t columns = 0, count = 0;
   std::istringstream(line) >> matrix.n >> columns >> count;
-  expect(matrix.n > 0 && columns == matrix.n, "holds no square matrix");
+  expect(matrix.n > 0 && columns == matrix.n, "the matrix isn't square");
 
   struct entry {
     std::int64_t row, column;
@@ -53,10 +64,12 @@ inline sparse_matrix read_matrix_market(const std::string& path) {
   for (; count > 0; --count) {
     std::int64_t i = 0, j = 0;
     double re = 1, im = 0;
-    file >> i >> j;
-    if (field != "pattern") file >> re;
-    if (matrix.is_complex) file >> im;
-    expect(file && std::min(i, j) >= 1 && std::max(i, j) <= matrix.n, "has a bad entry");
+    next_numbers();
+    std::istringstream numbers(line);
+    numbers >> i >> j;
+    if (field != "pattern") numbers >> re;
+    if (matrix.is_complex) numbers >> im;
+    expect(numbers && std::min(i, j) >= 1 && std::max(i, j) <= matrix.n, "this is no entry of the matrix");
     if (symmetry != "general" && i > j) {
       std::swap(i, j);
       if (symmetry == "hermitian") im = -im;

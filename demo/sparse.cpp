@@ -118,6 +118,10 @@ sparse_matrix cube(std::int64_t edge) {
 void solve_sparse(const sparse_matrix& matrix) {
   std::printf("Sparse: %lld unknowns, %zu entries\n", static_cast<long long>(matrix.n), matrix.values.size());
   const std::int64_t error = solve_any(matrix);
+  if (error == OZR_TEMBRIX_SINGULAR)
+    throw std::runtime_error("the matrix is singular: some rows depend on others, whatever their values");
+  if (error == OZR_TEMBRIX_NOT_ACCURATE)
+    throw std::runtime_error("no accurate solution was found: the matrix is singular, or nearly so");
   if (error != 0)
     throw std::runtime_error("the solver answers " + std::to_string(error) + ": see ozr/tembrix.h");
 }

@@ -76,6 +76,13 @@ void* open(const companion& library) {
 
 }  // namespace
 
+// Any call may meet an instruction that an older processor lacks. Who only loads the library goes on.
+[[gnu::constructor(101)]] static void look_at_processor() {
+  __builtin_cpu_init();
+  if (!__builtin_cpu_supports("avx2"))
+    std::fputs("ozr_threads: this processor lacks AVX2, so the first call will end the process\n", stderr);
+}
+
 extern "C" {
 
 extern late_library ozr_late_core, ozr_late_scheduler;
