@@ -5,7 +5,9 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdint>
+#include <random>
 #include <string>
+#include <vector>
 
 #include "bench/dense_blas.h"
 
@@ -54,7 +56,10 @@ bool measure_shapes(const shaped_blas<T>& blas) {
   add("i" + letter + "amax_gaps",
       [=](benchmark::State& state) {
         const std::int64_t n = state.range(0), step = 2;
-        const array x(step * n, 1);
+        array x(step * n);
+        std::mt19937 source(1);  // as in a search for a pivot, where nobody can foresee the next maximum
+        std::uniform_real_distribution<ozr::real_of<T>> number(-1, 1);
+        for (T& element : x) element = number(source);
         for (auto _ : state) benchmark::DoNotOptimize(blas.iamax(&n, x.data(), &step));
       })
       ->Arg(100)
