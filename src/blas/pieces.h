@@ -2,6 +2,8 @@
 // a single piece, and a plain call on the calling thread that asks for nothing.
 #pragma once
 
+#include <atomic>
+
 #include "common/core/services.h"
 #include "src/blas/split.h"
 #include "src/runtime/budget.h"
@@ -15,6 +17,25 @@ inline std::int64_t threads_to_cut_for(std::int64_t threads) {
   constexpr std::int64_t same_for_all = 8;
   return core::strict_reproducibility() ? same_for_all : threads;
 }
+
+// Threads that are in a product at the same time. When they take most processors, helpers share theirs with callers, and
+// may lose it for milliseconds in the middle of a piece. So each caller does short products alone: with the same cut, as
+// results mustn't depend on what others do.
+class crowd {
+ public:
+  crowd() { callers_.fetch_add(1, std::memory_order_relaxed); }
+  ~crowd() { callers_.fetch_sub(1, std::memory_order_relaxed); }
+  crowd(const crowd&) = delete;
+  crowd& operator=(const crowd&) = delete;
+
+  bool take_most_of(std::int64_t threads) const {
+    return 2 * callers_.load(std::memory_order_relaxed) > threads;
+  }
+
+ private:
+  // A hint only: the child of a fork that ran beside products goes on counting them, and does short ones alone.
+  static inline constinit std::atomic<std::int64_t> callers_{0};
+};
 
 // Calls body(piece, pieces) for a routine that is cut into lines, rows or columns that don't depend on
 // each other.
@@ -62,7 +83,10 @@ void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, work_
   if (blocks.size() == 1) return body(range{0, m}, range{0, n}, range{0, k});
   // With one block a thread, nobody could take over from another.
   const std::int64_t slices = blocks.size() > cut_for ? (k - 1) / depth + 1 : 1;
-  parallel_steps(threads, blocks.size(), slices, [&](std::int64_t block, std::int64_t slice) {
+  const crowd callers;
+  constexpr work_time short_product{100};
+  const bool alone = work < short_product && callers.take_most_of(threads);
+  parallel_steps(alone ? 1 : threads, blocks.size(), slices, [&](std::int64_t block, std::int64_t slice) {
     const range inner{slice * depth, slice + 1 < slices ? (slice + 1) * depth : k};
     body(blocks.rows_of(block, m), blocks.columns_of(block, n), inner);
   });
