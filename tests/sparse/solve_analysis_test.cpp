@@ -337,10 +337,10 @@ TEST(AnalysedSolves, GetAScheduleOnlyWhereItMayPay) {
   const struct {
     std::int32_t memory, budget, expected_calls;
     bool has_schedule;
-  } cases[] = {{OZR_SPARSE_COPIES, 2, 40, true},
-               {OZR_SPARSE_COPIES, 2, 39, false},
-               {OZR_SPARSE_COPIES, 1, 40, false},
-               {OZR_SPARSE_NO_COPIES, 2, 40, false}};
+  } cases[] = {{OZR_SPARSE_COPIES, 2, 30, true},
+               {OZR_SPARSE_COPIES, 2, 29, false},
+               {OZR_SPARSE_COPIES, 1, 30, false},
+               {OZR_SPARSE_NO_COPIES, 2, 30, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << "case " << &c - cases);
     twins<double, std::int64_t> matrix(grid());

@@ -328,14 +328,16 @@ double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t 
     std::int64_t own_surprises = 0, own_outer = 0, own_inner = 0;
     for (std::int64_t slice = begin; slice < end; ++slice) {
       const range slice_rows = {slice * packed_height, std::min((slice + 1) * packed_height, rows)};
-      std::int64_t outer_width = 0, inner_width = 0;
+      std::int64_t outer_width = 0, inner_width = 0, outer_entries = 0;
       for (std::int64_t row = slice_rows.begin; row < slice_rows.end; ++row) {
         own_surprises += row > 0 && length_of(row) != length_of(row - 1);
         const row_entries own = divide_row(side, lower, slice_rows, row);
         if (length_of(row) <= longest) outer_width = std::max(outer_width, own.outer.size());
         inner_width = std::max(inner_width, own.inner.size());
+        outer_entries += own.outer.size();
       }
-      own_outer += outer_width;
+      // Full slots mostly have consecutive columns, and take a third of the time.
+      own_outer += outer_entries == outer_width * slice_rows.size() ? outer_width : 3 * outer_width;
       own_inner += inner_width;
     }
     surprises += own_surprises;
@@ -344,7 +346,7 @@ double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t 
   });
   if (rows <= foreseen_rows) surprises = 0;
   const auto time = [](double each, std::int64_t count) { return each * static_cast<double>(count); };
-  return 1 - (time(costs.packed_row, rows) + time(costs.outer, outer) + time(costs.inner, inner)) /
+  return 1 - (time(costs.packed_row, rows) + time(costs.outer / 3, outer) + time(costs.inner, inner)) /
                  (time(costs.row, rows) + time(1, entries) + time(costs.surprise, surprises));
 }
 

@@ -269,7 +269,7 @@ template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   // How many solves by rows it takes to sort the rows and find the diagonal, to complete the triangle, and to make a
   // schedule with its slices.
-  constexpr I worth_sorted_rows = 4, worth_a_triangle = 16, worth_a_schedule = 40;
+  constexpr I worth_sorted_rows = 4, worth_a_triangle = 16, worth_a_schedule = 30;
   const fill_mode fill = plan.how.fill;
   // The place for the completed triangle may hold no more than a schedule.
   storage<I>*& keeper = triangle_of(matrix, fill);
