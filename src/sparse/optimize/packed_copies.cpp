@@ -211,7 +211,8 @@ choice choose(const source<T, I>& from, std::int64_t expected_calls, line_arrays
               line_arrays<I, T>& slabbed) {
   const work_time by_rows = element_time<T>(from.rows);
   // What the copies take. Threads only help to find diagonals: the rest is new memory.
-  const work_time slicing = 3 * by_rows, finding_diagonals = shared_time(9 * by_rows);
+  constexpr work_time mapping{150};  // of memory that the process hasn't had before
+  const work_time slicing = mapping + 3 * by_rows, finding_diagonals = mapping + shared_time(9 * by_rows);
   work_time now = shared_time(by_rows);
   // Threads that share a product wait for memory, too, which no copy changes.
   const double least_gain = now < by_rows ? 1.4 : 1.1;
