@@ -5,7 +5,8 @@
 #include "ozr/service.h"
 #include "platform/core/test_hooks.h"
 #include "platform/wvt/test_hooks.h"
-#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/call_report.h"
+#include "src/tembrix/door/door_call.h"
 
 namespace {
 

@@ -8,7 +8,8 @@
 #include "common/element.h"
 #include "ozr/tembrix.h"
 #include "src/eigen/triangle.h"
-#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/call_report.h"
+#include "src/tembrix/door/door_call.h"
 
 namespace ozr::eigen {
 

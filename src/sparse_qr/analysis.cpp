@@ -15,7 +15,7 @@
 #include "src/sparse_qr/blocks.h"
 #include "src/sparse_qr/steps.h"
 #include "src/tembrix/ordering.h"
-#include "src/tembrix/tree.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::sparse_qr {
 namespace {

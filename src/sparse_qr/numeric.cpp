@@ -18,7 +18,7 @@
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 #include "src/sparse_qr/front.h"
-#include "src/tembrix/tree.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::sparse_qr {
 namespace {

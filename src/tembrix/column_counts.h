@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "common/sparse/row_view.h"
-#include "src/tembrix/tree.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
 

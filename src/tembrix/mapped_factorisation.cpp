@@ -8,8 +8,8 @@
 #include <array>
 #include <cstdlib>
 
+#include "src/tembrix/factor_arguments.h"
 #include "src/tembrix/factor_progress.h"
-#include "src/tembrix/launched_factor.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -14,7 +14,7 @@
 #include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
-#include "src/tembrix/tree.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
 namespace {

@@ -17,7 +17,7 @@
 
 #include "src/runtime/backoff.h"
 #include "src/runtime/parallel.h"
-#include "src/tembrix/launched_factor.h"
+#include "src/tembrix/factor_arguments.h"
 #include "src/tembrix/schur_block.h"
 
 namespace ozr::tembrix {

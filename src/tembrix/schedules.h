@@ -13,7 +13,7 @@
 
 #include "common/tembrix/sweeps.h"
 #include "common/workspace.h"
-#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
 

@@ -7,7 +7,6 @@
 
 #include "src/runtime/parallel.h"
 #include "src/tembrix/right_hand_sides.h"
-#include "src/tembrix/solve_plan.h"
 
 namespace ozr::tembrix {
 namespace {

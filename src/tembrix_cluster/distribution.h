@@ -6,7 +6,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/symbolic.h"
 #include "src/tembrix_cluster/process_tree.h"
 
 namespace ozr::tembrix {

@@ -1,11 +1,11 @@
 // Elimination trees, against the fill of an elimination that is carried out.
-#include "src/tembrix/tree.h"
-
 #include <gtest/gtest.h>
 
 #include <random>
 #include <set>
 #include <vector>
+
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
 namespace {

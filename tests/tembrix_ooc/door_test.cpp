@@ -8,7 +8,7 @@
 #include <filesystem>
 
 #include "platform/core/services.h"
-#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/window_plan.h"
 #include "tests/support/failures.h"
 #include "tests/support/new_process.h"

@@ -3,7 +3,7 @@
 #include <functional>
 #include <vector>
 
-#include "src/tembrix/solve_plan.h"
+#include "src/tembrix/threaded_solve.h"
 
 namespace ozr::tembrix {
 namespace {

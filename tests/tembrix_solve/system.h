@@ -7,7 +7,7 @@
 #include <string>
 
 #include "src/tembrix/solve_arguments.h"
-#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/symbolic.h"
 #include "tests/support/fenced.h"
 #include "tests/support/supernodal.h"
 

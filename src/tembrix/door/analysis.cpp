@@ -11,16 +11,54 @@
 #include "common/tembrix/weighted_graph.h"
 #include "common/work_time.h"
 #include "src/runtime/budget.h"
-#include "src/tembrix/door/entry_map.h"
 #include "src/tembrix/door/owning_record.h"
-#include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
 #include "src/tembrix/record/steps.h"
 #include "src/tembrix/symbolic.h"
-#include "src/tembrix/tree.h"
 
 namespace ozr::tembrix::door {
 namespace {
+
+// Where each entry of the matrix goes in the factor: fills the `entry_` tables of an analysis whose factor has its
+// shape. With blocks, `matrix` is their pattern.
+template <class Int>
+void map_entries(analysis<Int>& a, const pattern<Int>& matrix, bool unsymmetric) {
+  const auto entries = [&](const auto& visit) {
+    for (Int k = static_cast<Int>(a.n); k-- > 0;) {
+      const Int row = a.aids.matched_row ? a.aids.matched_row[a.perm[k]] : a.perm[k];
+      for (Int p = matrix.row_start[row + 1]; p-- > matrix.row_start[row];) {
+        const Int l = a.iperm[matrix.col_index[p]];
+        factor_entry<Int> entry;
+        if (unsymmetric) {
+          entry = entry_of_lu(a.column_supernode.data(), k, l, p + 1);
+          entry.row = row + 1;
+        } else {
+          const Int lower = std::max(k, l);
+          entry = {false, std::min(k, l), k < l ? ~lower : lower, p + 1, a.perm[lower] + 1};
+        }
+        visit(entry);
+      }
+    }
+  };
+  a.entry_start = needed<Int>(a.n + 1);
+  if (unsymmetric) a.upper_entry_start = needed<Int>(a.n + 1);
+  count_entries<Int>(a.n, 1, entries, a.entry_start.data(), a.upper_entry_start.data());
+
+  const int64_t of_l = a.entry_start[a.n] - 1;
+  a.entry_target = needed<int64_t>(of_l);
+  a.upper_entry_target = needed<int64_t>(matrix.entries() - of_l);
+  a.entry_value = needed<Int>(matrix.entries());
+  if (a.aids.scaling) a.entry_row_scale = needed<Int>(matrix.entries());
+  Int *const values = a.entry_value.data(), *const rows = a.entry_row_scale.data();
+  ozr::tembrix::map_entries<Int>(
+      a.shape(), 1, entries,
+      {a.lower_pointer.data(), a.entry_start.data(), a.entry_target.data(), values, rows},
+      {a.upper_pointer.data(), a.upper_entry_start.data(), a.upper_entry_target.data(), values + of_l,
+       rows ? rows + of_l : nullptr},
+      needed<Int>(a.n).data());
+  a.unpermuted_index = from_one(a.perm);
+  if (a.aids.scaling) a.value_scale_index = from_one(matrix.col_index);
+}
 
 // The neighbours of each row in the graph of A + A'. row(i) is the row that comes to the diagonal of
 // column i.

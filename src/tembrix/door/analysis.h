@@ -7,8 +7,8 @@
 #include "common/tembrix/factor_view.h"
 #include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/matching.h"
-#include "src/tembrix/door/pattern.h"
-#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/door/matrix_copy.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix::door {
 

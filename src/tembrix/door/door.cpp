@@ -9,11 +9,11 @@
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
 #include "src/tembrix/door/call_report.h"
+#include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/fused_state.h"
-#include "src/tembrix/door/instance.h"
 #include "src/tembrix/door/out_of_core_road.h"
 #include "src/tembrix/door/refinement.h"
-#include "src/tembrix/solve_plan.h"
+#include "src/tembrix/threaded_solve.h"
 
 namespace ozr::tembrix::door {
 namespace {

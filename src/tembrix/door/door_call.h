@@ -1,7 +1,9 @@
-// A call of the front door, and what makes it a wrong one. ozr/tembrix.h tells the contract.
+// A call of the front door, what makes it a wrong one, and what its handle holds. ozr/tembrix.h tells the contract.
 #pragma once
 
+#include <complex>
 #include <cstdint>
+#include <type_traits>
 
 #include "common/tembrix/failure.h"
 #include "common/tembrix/records.h"
@@ -84,5 +86,37 @@ struct door_call {
     return analysed.marked_rows > 0 ? control[control::partial_solve] : 0;
   }
 };
+
+struct matrix_figures;  // of call_report.h
+
+// Whichever door made it, and with whichever integers, either can release it.
+struct handle_owner {
+  virtual ~handle_owner() = default;
+  virtual matrix_figures figures() const = 0;  // of several processes, rank 0 has them
+  // Of the factors in memory, for solvers that keep many handles.
+  virtual int64_t factor_bytes() const { return 0; }
+};
+
+template <class Int>
+void release(pds_handle<Int>& handle) {
+  delete static_cast<handle_owner*>(handle.owner);
+  handle = {};
+}
+
+// Null unless the handle holds one of this kind.
+template <class Owner, class Int>
+Owner* owner_of(const pds_handle<Int>& handle) {
+  return dynamic_cast<Owner*>(static_cast<handle_owner*>(handle.owner));
+}
+
+// Calls body(std::type_identity<T>) for the element type of an analysis.
+template <class Body>
+auto with_element(const settings& chosen, const Body& body) {
+  using std::type_identity;
+  if (!chosen.is_complex())
+    return chosen.single ? body(type_identity<float>{}) : body(type_identity<double>{});
+  return chosen.single ? body(type_identity<std::complex<float>>{})
+                       : body(type_identity<std::complex<double>>{});
+}
 
 }  // namespace ozr::tembrix::door

@@ -1,7 +1,8 @@
+#include "src/tembrix/door/in_core_road.h"
+
 #include "common/tembrix/builds.h"
 #include "common/work_time.h"
 #include "src/runtime/budget.h"
-#include "src/tembrix/door/roads.h"
 #include "src/tembrix/queue_factorisation.h"
 #include "src/tembrix/threaded_solve.h"
 

@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "common/tembrix/scalars.h"
-#include "src/tembrix/door/columns.h"
 #include "src/tembrix/door/krylov.h"
+#include "src/tembrix/door/matrix_copy.h"
 
 namespace ozr::tembrix::door {
 

@@ -1,7 +1,7 @@
 // The front door's road for a factor that lies in a file. All throw a `failure`.
 #pragma once
 
-#include "src/tembrix/door/roads.h"
+#include "src/tembrix/door/in_core_road.h"
 #include "src/tembrix/door/stored_factor.h"
 #include "src/tembrix/right_hand_sides.h"
 

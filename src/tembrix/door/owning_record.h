@@ -9,7 +9,7 @@
 #include "common/tembrix/failure.h"
 #include "common/tembrix/record_memory.h"
 #include "common/tembrix/records.h"
-#include "src/tembrix/door/pattern.h"
+#include "src/tembrix/door/matrix_copy.h"
 #include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix::door {

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <functional>
 
+#include "src/tembrix/door/in_core_road.h"
 #include "src/tembrix/door/measure.h"
-#include "src/tembrix/door/roads.h"
 
 namespace ozr::tembrix::door {
 

@@ -6,8 +6,7 @@
 #include <vector>
 
 #include "common/core/tuning.h"
-#include "src/tembrix/subtree_map.h"
-#include "src/tembrix/tree.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix::door {
 namespace {

@@ -1,9 +1,15 @@
 // From the elimination tree to supernodes that are fast to work with, and to their final order.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <ranges>
 
 #include "common/tembrix/failure.h"
+#include "common/tembrix/weighted_graph.h"
+#include "src/tembrix/door/matrix_copy.h"
+#include "src/tembrix/ordering.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix::door {
 
@@ -15,7 +21,7 @@ template <class Int>
 struct column_tree {
   int64_t columns;
   int64_t leading;  // the columns from this one on keep their places, and share no supernode with the others
-  const Int* parent;   // as in src/tembrix/tree.h
+  const Int* parent;   // as in src/tembrix/symbolic.h
   const Int* counts;   // the entries of each column of L, with the diagonal
   const Int* scalars;  // how many scalar columns each stands for
   const bool* tied;    // whether a column must stay in one supernode with the next, its parent
@@ -35,5 +41,55 @@ struct supernode_plan {
 // then level by level, in postorder inside each.
 template <class Int>
 supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves);
+
+// The vertex at each position of the order in which the front doors eliminate. Partners count as one vertex and come side by side; marked vertices are left
+// out and come last.
+template <class Int, class Marked>
+workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& partner,
+                           const Marked& marked) {
+  const int64_t n = graph.vertices;
+  workspace<Int> order = needed<Int>(n);
+  const workspace<Int> position = needed<Int>(n);
+  const auto order_units = [&](Int units, const Int* start, const Int* neighbours, Int* unit_at) {
+    fail_unless(order_to_factorise<Int>(units, start, neighbours, {}, unit_at, position.data()) == 0,
+                OZR_TEMBRIX_NO_MEMORY);
+  };
+  const auto vertices = std::views::iota(Int{0}, graph.vertices);
+  if (!partner && std::ranges::none_of(vertices, marked)) {
+    order_units(graph.vertices, graph.start, graph.neighbours, order.data());
+    return order;
+  }
+
+  const workspace<Int> unit_of = needed<Int>(n, no_node), leader = needed<Int>(n);
+  const auto for_members = [&](Int unit, const auto& visit) {
+    visit(leader[unit]);
+    if (partner && partner[leader[unit]] != no_node) visit(partner[leader[unit]]);
+  };
+  Int units = 0;
+  for (Int v = 0; v < n; ++v) {
+    if (marked(v) || unit_of[v] != no_node) continue;
+    leader[units] = v;
+    for_members(units, [&](Int member) { unit_of[member] = units; });
+    ++units;
+  }
+
+  Int* next = order.data();
+  if (units > 0) {
+    const auto joined = pattern<Int>::gather(units, units, graph.entries(), [&](Int unit, const auto& add) {
+      for_members(unit, [&](Int member) {
+        for (const Int v : graph.around(member)) {
+          if (unit_of[v] != no_node && unit_of[v] != unit) add(unit_of[v]);
+        }
+      });
+    });
+    const workspace<Int> unit_at = needed<Int>(units);
+    order_units(units, joined.row_start.data(), joined.col_index.data(), unit_at.data());
+    for (const Int unit : unit_at) for_members(unit, [&](Int member) { *next++ = member; });
+  }
+  for (Int v = 0; v < n; ++v) {
+    if (marked(v)) *next++ = v;
+  }
+  return order;
+}
 
 }  // namespace ozr::tembrix::door

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/fused/arguments.h"
-#include "src/tembrix/fused/work_buffer.h"
 
 namespace ozr::tembrix {
 

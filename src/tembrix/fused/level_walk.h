@@ -7,7 +7,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "src/tembrix/subtree_map.h"
+#include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
 

@@ -9,9 +9,9 @@
 #include <complex>
 
 #include "ozr/tembrix.h"
+#include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/fused/driver.h"
 #include "src/tembrix/fused/variants.h"
-#include "src/tembrix/fused/work_buffer.h"
 #include "src/tembrix/products.h"
 
 namespace ozr::tembrix {

@@ -1,5 +1,5 @@
 // The out-of-core drivers by their exported names.
-#include "src/tembrix/launched_factor.h"
+#include "src/tembrix/factor_arguments.h"
 #include "src/tembrix/ooc/drivers.h"
 
 #define OZR_DEFINE_DRIVER(Result, name, record, LIST, T, Int, driver, ...)      \

@@ -1,7 +1,7 @@
 // Defines an exported driver that hands the arguments of a list to a function.
 #pragma once
 
-#include "src/tembrix/launched_factor.h"
+#include "src/tembrix/factor_arguments.h"
 #include "src/tembrix_cluster/assembled/arguments.h"
 
 #define OZR_TAKE_HANDLE(name) given.name = name

@@ -13,7 +13,7 @@
 #include "common/tembrix/builds.h"
 #include "ozr/tembrix_cluster.h"
 #include "src/tembrix/door/call_report.h"
-#include "src/tembrix/door/instance.h"
+#include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/refinement.h"
 #include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/door/assembled_road.h"

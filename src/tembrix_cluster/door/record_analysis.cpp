@@ -9,11 +9,9 @@
 #include <algorithm>
 #include <span>
 
-#include "src/tembrix/door/pivot_order.h"
 #include "src/tembrix/door/supernodes.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/whole_pattern.h"
-#include "src/tembrix/subtree_map.h"
 #include "src/tembrix/symbolic.h"
 #include "src/tembrix_cluster/distribution.h"
 #include "src/tembrix_cluster/door/road.h"

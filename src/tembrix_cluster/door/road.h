@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "common/core/supernodes.h"
-#include "src/tembrix/door/roads.h"
+#include "src/tembrix/door/in_core_road.h"
 #include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix::door {

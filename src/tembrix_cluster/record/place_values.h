@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "src/tembrix/assemble.h"
+#include "src/tembrix/supernode_worker.h"
 
 namespace ozr::tembrix {
 

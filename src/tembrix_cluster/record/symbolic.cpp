@@ -11,7 +11,6 @@
 #include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
 #include "ozr/types.h"
-#include "src/tembrix/tree.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {

@@ -1,9 +1,8 @@
-#include "src/tembrix/door/handle_records.h"
+
+#include "src/tembrix/door/fused_state.h"
 
 #include <algorithm>
 #include <numeric>
-
-#include "src/tembrix/fused/work_buffer.h"
 
 namespace ozr::tembrix::door {
 namespace {
