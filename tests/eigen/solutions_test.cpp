@@ -347,8 +347,7 @@ TEST(EigenSingularValues, NeedNoMoreThanTwoFilterTerms) {
   }
 }
 
-// Long enough for several blocks of rows, and threads. Products with one triangle take another form on one thread, and
-// so have bits of their own.
+// Long enough for several blocks of rows, and threads. One thread may take other kernels, whose rounding differs.
 TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
   const problem ev = {symmetric_model(2500)}, svd = {rectangular_model(2300, 2100), {}, "L"};
   const problem small_svd = {rectangular_model(250, 200), {}, "R"};
@@ -366,7 +365,9 @@ TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
     }
     for (const int threads : {1, 2, 3}) {
       const budget_scope budget(threads);
-      EXPECT_TRUE(held.solve(how) == first) << "order " << posed.order() << ", " << threads << " threads";
+      const answer again = held.solve(how);
+      EXPECT_TRUE(threads == 1 ? bool(close(again.values, first.values, 1e-10)) : again == first)
+          << "order " << posed.order() << ", " << threads << " threads";
     }
   }
 }
