@@ -10,6 +10,15 @@ using ozr::sparse::dense_product;
 using ozr::sparse::matrix_type;
 using ozr::sparse::operand;
 
+// Short rows don't tell the processor early enough what comes next: from memory this saves a third of the time.
+constexpr int64_t prefetched_ahead = 512;
+
+// A column that isn't loaded together with its neighbours: to take them apart again takes longer than that saves.
+inline int64_t alone(int64_t column) {
+  asm("" : "+r"(column));
+  return column;
+}
+
 // Single elements, all of which may count.
 template <class T, class I>
 struct element_rows {
@@ -22,11 +31,8 @@ struct element_rows {
   void for_each(int64_t row, const Visit& visit) const {
     const I* const column = a.col_index;
     const T* const values = a.values;
-    // Short rows don't tell the processor early enough what comes next: from memory this saves a third of
-    // the time.
-    constexpr int64_t ahead = 512;
-    __builtin_prefetch(column + a.begin(row) + ahead);
-    __builtin_prefetch(values + a.begin(row) + ahead);
+    __builtin_prefetch(column + a.begin(row) + prefetched_ahead);
+    __builtin_prefetch(values + a.begin(row) + prefetched_ahead);
     for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) visit(column[p], values[p]);
   }
 };
@@ -88,14 +94,13 @@ struct chosen_block_rows {
 template <int N, class T, class I>
 void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   const operand<T, I>& a = p.a;
-  constexpr int64_t ahead = 512;
   const auto add_up = [&]<bool ByColumns>() {
     for (int64_t row = begin; row < end; ++row) {
       T sums[N][N] = {};
       for (int64_t q = a.begin(row), last = a.end(row); q < last; ++q) {
         const T* const block = a.values + q * N * N;
         const T* const x = p.in + a.column(q) * N;
-        __builtin_prefetch(block + ahead);
+        __builtin_prefetch(block + prefetched_ahead);
         for (int i = 0; i < N; ++i) {
           for (int j = 0; j < N; ++j) sums[i][j] += block[i * N + j] * x[ByColumns ? i : j];
         }
@@ -112,12 +117,41 @@ void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t 
   a.blocks_by_columns ? add_up.template operator()<true>() : add_up.template operator()<false>();
 }
 
+// The same for single real elements. Long rows are added up in four places, or each product would wait for the sum of
+// those before it.
+template <class T, class I>
+void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end) {
+  const operand<T, I>& a = p.a;
+  const T *const values = a.values, *const x = p.in - a.base;
+  const I* const column = a.col_index;
+  for (int64_t row = begin; row < end; ++row) {
+    int64_t q = a.begin(row);
+    const int64_t last = a.end(row);
+    __builtin_prefetch(column + q + prefetched_ahead);
+    __builtin_prefetch(values + q + prefetched_ahead);
+    T sum(0);
+    if (last - q >= 4) {
+      T sums[4] = {};
+      for (; q + 4 <= last; q += 4) {
+        for (int k = 0; k < 4; ++k) sums[k] += values[q + k] * x[alone(column[q + k])];
+      }
+      sum = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+    }
+    for (; q < last; ++q) sum += values[q] * x[alone(column[q])];
+    sum *= p.alpha;
+    p.out[row] = p.beta == T(0) ? sum : sum + p.beta * p.out[row];
+  }
+}
+
 // False when blocks have another size, or the product is of another kind.
 template <class T, class I>
 bool multiply_by_size(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   const bool is_plain = p.how.op == ozr::operation::plain && p.how.type == matrix_type::general;
   if (!is_plain || p.columns != 1 || p.by_rows) return false;
   switch (p.a.block_size) {
+    case 1:
+      if constexpr (ozr::is_complex<T>) return false;
+      return multiply_elements(p, begin, end), true;
     case 2:
       return multiply_small_blocks<2>(p, begin, end), true;
     case 3:

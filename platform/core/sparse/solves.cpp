@@ -62,11 +62,48 @@ void solve_blocks(const dense_solve<T, I>& s, int64_t column) {
   }
 }
 
+// Solves with a triangle of single real elements and one right-hand side. Elements that count are taken in runs: a sorted
+// row has one, and the processor foresees all but its end.
+template <bool Transposed, class T, class I>
+void solve_vector(const dense_solve<T, I>& s, T* y) {
+  const operand<T, I>& a = s.a;
+  const T* const values = a.values;
+  const I* const columns = a.col_index;
+  const bool lower = s.how.lower, forward = lower != Transposed;
+  const int64_t step = forward ? 1 : -1;
+  y -= a.base;
+  for (int64_t k = 0, line = forward ? 0 : a.lines - 1; k < a.lines; ++k, line += step) {
+    const int64_t row = line + a.base, begin = a.begin(line), end = a.end(line);
+    const uint64_t first = lower ? a.base : row + 1, count = lower ? line : a.lines - 1 - line;
+    T known(0), diagonal(0);
+    for (int64_t left = end - begin, p = forward ? begin : end - 1; left > 0; --left, p += step) {
+      if constexpr (!Transposed) {
+        for (int64_t column; left > 0 && (column = alone(columns[p])) - first < count; --left, p += step)
+          known += values[p] * y[column];
+        if (left == 0) break;
+      }
+      if (columns[p] == row) diagonal += values[p];
+    }
+    const T solved = s.how.unit ? y[row] - known : (y[row] - known) / diagonal;
+    y[row] = solved;
+    if constexpr (Transposed) {
+      for (int64_t p = begin; p < end; ++p) {
+        if (columns[p] - first < count) y[columns[p]] -= values[p] * solved;
+      }
+    }
+  }
+}
+
 template <class T, class I>
 void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   if (s.block) {
     for (int64_t column = begin; column < end; ++column) solve_blocks(s, column);
     return;
+  }
+  if constexpr (!ozr::is_complex<T>) {
+    // Only where there is no other column: what a column gets mustn't depend on how they are shared out.
+    if (s.a.block_size == 1 && s.how.type == matrix_type::triangular && !s.by_rows && end == 1)
+      return transposes(s.how.op) ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
   }
   const spblas::request ask = spblas::request_of(s.how, s.by_rows);
   const int64_t order = s.a.lines * s.a.block_size;
