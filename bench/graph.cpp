@@ -34,9 +34,10 @@ void graph_square(benchmark::State& state) {
 }
 BENCHMARK(graph_square)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// Threads, and vertices.
 void graph_times_dense_vector(benchmark::State& state) {
   ozr_serv_set_num_threads_local(static_cast<int>(state.range(0)));
-  random_graph graph;
+  random_graph graph(false, state.range(1));
   const matrix a(graph);
   std::vector<float> x_values(graph.vertices, 1.5f), w_values(graph.vertices);
   ozr_graph_vector *x = nullptr, *w = nullptr;
@@ -52,7 +53,10 @@ void graph_times_dense_vector(benchmark::State& state) {
   ozr_graph_vector_destroy_internal(&w);
   ozr_serv_set_num_threads_local(0);
 }
-BENCHMARK(graph_times_dense_vector)->Arg(1)->Arg(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(graph_times_dense_vector)
+    ->ArgsProduct({{1, 8}, {10000, 100000}})
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
 
 void graph_triangles(benchmark::State& state) {
   random_graph lower(true);

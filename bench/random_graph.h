@@ -1,5 +1,5 @@
-// The graph that the library and its peer work on: 100,000 vertices, a million random edges with
-// whole weights.
+// The graphs that the library and its peer work on: 100,000 vertices, or fewer, with ten random edges of whole weights
+// for each.
 #pragma once
 
 #include <algorithm>
@@ -8,16 +8,16 @@
 #include <vector>
 
 struct random_graph {
-  static constexpr std::int64_t vertices = 100000, wanted_edges = 1000000;
+  std::int64_t vertices;
   std::vector<std::int64_t> row_start = std::vector<std::int64_t>(vertices + 1);
   std::vector<std::int32_t> column;
   std::vector<float> weight;
 
   // With `lower` only edges that lead to a vertex of a lower number.
-  explicit random_graph(bool lower = false) {
+  explicit random_graph(bool lower = false, std::int64_t vertices = 100000) : vertices(vertices) {
     std::mt19937 source(1);
     std::uniform_int_distribution<std::int64_t> vertex(0, vertices - 1);
-    std::vector<std::pair<std::int64_t, std::int64_t>> edges(wanted_edges);
+    std::vector<std::pair<std::int64_t, std::int64_t>> edges(10 * vertices);
     for (auto& [from, to] : edges) {
       from = vertex(source);
       to = vertex(source);

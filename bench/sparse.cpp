@@ -3,8 +3,10 @@
 
 #include <benchmark/benchmark.h>
 
+#include <memory>
 #include <vector>
 
+#include "bench/short_rows.h"
 #include "bench/sparse_matrices.h"
 #include "ozr/service.h"
 #include "platform/wvt/wvt.h"
@@ -173,5 +175,40 @@ OZR_MEASURE(hundred_products<std::int32_t>)->Arg(0)->Arg(1);
 OZR_MEASURE(square)->Arg(1)->Arg(8);
 OZR_MEASURE(sum)->Arg(1)->Arg(8);
 #undef OZR_MEASURE
+
+// On one thread, as the plain loops run.
+std::shared_ptr<ozr_sparse_matrix_i8> handle_of(short_rows& a) {
+  ozr_sparse_matrix_i8* handle = nullptr;
+  ozr_sparse_d_create_csr_i8(&handle, 0, a.order, a.order, a.row_start.data(), a.row_start.data() + 1,
+                             a.column.data(), a.values.data());
+  ozr_serv_set_num_threads_local(1);
+  return {handle, [](ozr_sparse_matrix_i8* matrix) {
+            ozr_serv_set_num_threads_local(0);
+            ozr_sparse_destroy_i8(matrix);
+          }};
+}
+
+const bool added_short_rows =
+    measure_short_rows("mv",
+                       [](short_rows& a) {
+                         return
+                             [&a, handle = handle_of(a)] { multiply(handle.get(), a.x.data(), a.y.data()); };
+                       }) &&
+    measure_short_rows("trsv",
+                       [](short_rows& a) {
+                         return [&a, handle = handle_of(a)] {
+                           ozr_sparse_d_trsv_i8(
+                               OZR_SPARSE_PLAIN, 1, handle.get(),
+                               {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL},
+                               a.x.data(), a.y.data());
+                         };
+                       }) &&
+    measure_short_rows("add", [](short_rows& a) {
+      return [handle = handle_of(a)] {
+        ozr_sparse_matrix_i8* result = nullptr;
+        ozr_sparse_d_add_i8(OZR_SPARSE_PLAIN, handle.get(), 2, handle.get(), &result);
+        ozr_sparse_destroy_i8(result);
+      };
+    });
 
 }  // namespace

@@ -23,10 +23,10 @@ void check(benchmark::State& state, GrB_Info status) {
 struct matrix {
   GrB_Matrix handle = nullptr;
 
-  explicit matrix(GrB_Type type) {
-    GrB_Matrix_new(&handle, type, random_graph::vertices, random_graph::vertices);
+  explicit matrix(GrB_Type type, std::int64_t vertices = 100000) {
+    GrB_Matrix_new(&handle, type, vertices, vertices);
   }
-  explicit matrix(const random_graph& from) : matrix(GrB_FP32) {
+  explicit matrix(const random_graph& from) : matrix(GrB_FP32, from.vertices) {
     std::vector<GrB_Index> rows, columns(from.column.begin(), from.column.end());
     for (std::int64_t i = 0; i < from.vertices; ++i) rows.resize(from.row_start[i + 1], i);
     GrB_Matrix_build_FP32(handle, rows.data(), columns.data(), from.weight.data(), rows.size(),
@@ -50,11 +50,13 @@ BENCHMARK(graph_square)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void graph_times_dense_vector(benchmark::State& state) {
   use_threads(state.range(0));
-  const matrix a{random_graph()};
+  const std::int64_t vertices = state.range(1);
+  const matrix a{random_graph(false, vertices)};
   GrB_Vector x = nullptr, w = nullptr;
-  GrB_Vector_new(&x, GrB_FP32, random_graph::vertices);
-  GrB_Vector_new(&w, GrB_FP32, random_graph::vertices);
-  GrB_Vector_assign_FP32(x, nullptr, nullptr, 1.5f, GrB_ALL, random_graph::vertices, nullptr);
+  GrB_Vector_new(&x, GrB_FP32, vertices);
+  GrB_Vector_new(&w, GrB_FP32, vertices);
+  GrB_Vector_assign_FP32(x, nullptr, nullptr, 1.5f, GrB_ALL, vertices, nullptr);
+  GrB_Vector_setElement_FP32(x, 2.5f, 0);  // a vector of equal numbers would be kept as one of them
   GrB_Vector_wait(x, GrB_MATERIALIZE);
   for (auto _ : state) {
     check(state, GrB_mxv(w, nullptr, nullptr, GrB_PLUS_TIMES_SEMIRING_FP32, a.handle, x, nullptr));
@@ -63,7 +65,10 @@ void graph_times_dense_vector(benchmark::State& state) {
   GrB_Vector_free(&x);
   GrB_Vector_free(&w);
 }
-BENCHMARK(graph_times_dense_vector)->Arg(1)->Arg(8)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(graph_times_dense_vector)
+    ->ArgsProduct({{1, 8}, {10000, 100000}})
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
 
 void graph_triangles(benchmark::State& state) {
   use_threads(1);

@@ -1,4 +1,7 @@
 // The same products by plain loops.
+#include <memory>
+
+#include "bench/short_rows.h"
 #include "bench/sparse_products.h"
 #include "bench/stored_products.h"
 
@@ -92,6 +95,60 @@ void multiply_skyline(banded_matrix& a) {
     a.y[i] = sum + a.skyline_values[end - 1] * a.x[i];
   }
 }
+
+void multiply_short_rows(short_rows& a) {
+  for (std::int64_t row = 0; row < a.order; ++row) {
+    double sum = 0;
+    for (std::int64_t p = a.row_start[row]; p < a.row_start[row + 1]; ++p)
+      sum += a.values[p] * a.x[a.column[p]];
+    a.y[row] = sum;
+  }
+}
+void solve_short_rows(short_rows& a) {
+  for (std::int64_t row = 0; row < a.order; ++row) {
+    double sum = a.x[row];
+    std::int64_t p = a.row_start[row];
+    for (; a.column[p] < row; ++p) sum -= a.values[p] * a.y[a.column[p]];
+    a.y[row] = sum / a.values[p];
+  }
+}
+// 2 A + A, by merging rows: once to count entries, once to fill them in.
+void add_short_rows(const short_rows& a) {
+  const auto merge = [&](std::int64_t row, const auto& put) {
+    const std::int64_t end = a.row_start[row + 1];
+    std::int64_t p = a.row_start[row], q = p;
+    while (p < end || q < end) {
+      const bool left = q == end || (p < end && a.column[p] <= a.column[q]);
+      const bool right = p == end || (q < end && a.column[q] <= a.column[p]);
+      put(a.column[left ? p : q], (left ? 2 * a.values[p] : 0) + (right ? a.values[q] : 0));
+      p += left;
+      q += right;
+    }
+  };
+  const std::unique_ptr<std::int64_t[]> starts(new std::int64_t[a.order + 1]);
+  std::int64_t count = 0;
+  for (std::int64_t row = 0; row < a.order; ++row) {
+    starts[row] = count;
+    merge(row, [&](std::int64_t, double) { ++count; });
+  }
+  starts[a.order] = count;
+  const std::unique_ptr<std::int64_t[]> columns(new std::int64_t[count]);
+  const std::unique_ptr<double[]> values(new double[count]);
+  std::int64_t next = 0;
+  for (std::int64_t row = 0; row < a.order; ++row) {
+    merge(row, [&](std::int64_t column, double value) {
+      columns[next] = column;
+      values[next++] = value;
+    });
+  }
+  benchmark::DoNotOptimize(values[0]);
+  benchmark::ClobberMemory();
+}
+
+const bool added_short_rows =
+    measure_short_rows("mv", [](short_rows& a) { return [&a] { multiply_short_rows(a); }; }) &&
+    measure_short_rows("trsv", [](short_rows& a) { return [&a] { solve_short_rows(a); }; }) &&
+    measure_short_rows("add", [](short_rows& a) { return [&a] { add_short_rows(a); }; });
 
 const bool added_formats = measure("bsrgemv", multiply_blocks) && measure("coogemv", multiply_entries) &&
                            measure("diagemv", multiply_diagonals) && measure("skymv", multiply_skyline);
