@@ -278,6 +278,28 @@ TYPED_TEST(Door, SolvesForEachUnknownInItsUnit) {
   }
 }
 
+// The right side reaches only the first of two blocks, and the unknowns of the other are 0 but for rounding. In each
+// block two rows are nearly the same.
+TEST(Door, SolvesWhereMostUnknownsAreZero) {
+  constexpr int half = 20;
+  for (unsigned seed = 0; seed < 10; ++seed) {
+    const std::vector<double> entries = random_numbers<double>(4 * half * half, seed);
+    real_matrix a(11, 2 * half);
+    for (int i = 0; i < 2 * half; ++i) {
+      const bool last = i % half == half - 1;
+      for (int j = i < half ? 0 : half; j < 2 * half; ++j) {
+        const double entry = entries[i * 2 * half + j];
+        a.set(i, j, last && i / half == j / half ? a.rows[i - 1][j] + 1e-4 * entry : entry);
+      }
+    }
+    std::vector<double> b(2 * half);
+    b[half / 2] = 1;
+    real_door d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << seed;
+    EXPECT_TRUE(close(a.times(d.x), b, 1e-12)) << seed;
+  }
+}
+
 // Without a solution, x could only be so large that b is lost beside it. And the search must not go on in vain.
 TEST(Door, RefusesRightSidesThatNoSolutionHas) {
   real_matrix twice(11, 2), square(-2, 4);

@@ -92,28 +92,44 @@ class solution_judge {
   }
 
   // Whether x is as good as the matrix allows: the correction for r is small beside x, or not above that for random
-  // errors in all terms. Only some unknowns of a nearly singular system, or those that should be 0, can be so.
-  bool errs_by_rounding(const T* b, const T* x) const {
+  // errors in all terms. Only some unknowns of a nearly singular system can be so, and those that should be 0. What
+  // rounding has left of these is taken away, or what it took put back, for another look.
+  bool errs_by_rounding(const T* b, T* x) const {
     constexpr bool is_double = sizeof(real) == sizeof(double);
     constexpr double error_of_terms = is_double ? 1e-10 : accurate_enough<T>, small = is_double ? 1e-7 : 1e-3;
-    const workspace<T> r = needed<T>(n_), correction = needed<T>(n_), noise = needed<T>(n_);
-    const workspace<real> terms = needed<real>(n_);
-    residual_(1, b, x, r.data(), terms.data());
-    // A useless factor knows no correction.
-    const double most = accurate_enough<T> * std::min(*std::ranges::max_element(terms), greatest);
-    if (std::ranges::any_of(r, [&](T rest) { return !(modulus(rest) <= most); }) ||
-        unexplained(b, r.data(), terms.data()) > accurate_enough<T>)
-      return false;
-    solve_(1, r.data(), correction.data());
+    constexpr int most_looks = 5;
+    const workspace<T> trial = needed<T>(n_), r = needed<T>(n_), correction = needed<T>(n_),
+                       response = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_), noise = needed<real>(n_, 0);
+    std::copy_n(x, n_, trial.data());
     uint32_t random = 1;
-    for (int64_t i = 0; i < n_; ++i) {
-      random = random * 1664525 + 1013904223;
-      r[i] = static_cast<real>((random >> 31 ? error_of_terms : -error_of_terms) * terms[i]);
+    for (int look = 0; look < most_looks; ++look) {
+      residual_(1, b, trial.data(), r.data(), terms.data());
+      // A useless factor knows no correction.
+      const double most = accurate_enough<T> * std::min(*std::ranges::max_element(terms), greatest);
+      if (std::ranges::any_of(r, [&](T rest) { return !(modulus(rest) <= most); }) ||
+          unexplained(b, r.data(), terms.data()) > accurate_enough<T>)
+        return false;
+      solve_(1, r.data(), correction.data());
+      for (int64_t i = 0; i < n_; ++i) {
+        random = random * 1664525 + 1013904223;
+        r[i] = static_cast<real>((random * 0x1p-31 - 1) * error_of_terms * terms[i]);
+      }
+      solve_(1, r.data(), response.data());
+      bool right = true;
+      for (int64_t i = 0; i < n_; ++i) {
+        const double error = modulus(correction[i]), size = modulus(trial[i]);
+        noise[i] = std::max(noise[i], static_cast<real>(modulus(response[i])));
+        if (error <= noise[i] + small * size) continue;
+        right = false;
+        trial[i] = size > 0 && !(error <= size / 2) ? T(0) : trial[i] + correction[i];
+      }
+      if (right) {
+        std::copy_n(trial.data(), n_, x);
+        return true;
+      }
     }
-    solve_(1, r.data(), noise.data());
-    for (int64_t i = 0; i < n_; ++i)
-      if (!(modulus(correction[i]) <= modulus(noise[i]) + small * modulus(x[i]))) return false;
-    return true;
+    return false;
   }
 
   double mend_by_krylov(const T* b, T* x, double error, int& steps) const {
