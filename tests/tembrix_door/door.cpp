@@ -228,6 +228,20 @@ TEST(Door, SolvesWhatRefinementCannotAfterFewReplacedPivots) {
   }
 }
 
+// Every pivot of a cyclic shift is 0, and those that are replaced make the factor's solutions huge and nearly parallel.
+TEST(Door, SolvesCyclicShiftsAfterReplacedPivots) {
+  for (const int n : {60, 87, 110}) {
+    const std::vector<double> exponents = random_numbers<double>(n, n);
+    real_matrix shift(11, n);
+    for (int i = 0; i < n; ++i) shift.set(i, (i + n / 3 + 1) % n, std::pow(10, 3 * exponents[i]));
+    const std::vector<double> x = random_numbers<double>(n, 1);
+    real_door d(shift);
+    EXPECT_EQ(d.solve(shift.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << n;
+    EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+    EXPECT_TRUE(close(d.x, x, 1e-10)) << n;
+  }
+}
+
 // Units of measure, which scale rows and columns, say nothing about a pivot.
 TYPED_TEST(Door, KeepsPivotsThatAreSmallByTheirUnitsOnly) {
   using T = typename TypeParam::element;

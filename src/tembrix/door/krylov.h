@@ -61,9 +61,13 @@ class krylov_space {
     for (const direction& before : directions_)
       follow(before, weights_.product(before.image.data(), r), x, r);
     solve(1, r, next.step.data());
-    // A replaced pivot makes the steps huge and nearly parallel, so what is left of one needs a second look.
-    for (int pass = 0; pass < 2; ++pass) {
+    // Replaced pivots make the steps huge and nearly parallel, so what is left of one is looked at again until it
+    // stands across the others.
+    constexpr int most_looks = 8;
+    for (int look = 0;; ++look) {
+      if (look == most_looks) return false;
       residual(1, zeros_.data(), next.step.data(), next.image.data(), terms_.data());
+      const double whole = weights_.length(next.image.data());
       for (const direction& before : directions_) {
         follow(before, weights_.product(before.image.data(), next.image.data()), next.step.data(),
                next.image.data());
@@ -71,9 +75,11 @@ class krylov_space {
       const double length = weights_.length(next.image.data());
       // An image that is rounding alone would bring any multiple of its step into x.
       constexpr double rounding = 10 * double{std::numeric_limits<real_of<T>>::epsilon()};
-      if (!std::isnormal(length) || length <= rounding * weights_.length(terms_.data())) return false;
+      if (!std::isnormal(length) || (look > 0 && whole <= rounding * weights_.length(terms_.data())))
+        return false;
       for (T& value : next.image) value /= static_cast<real_of<T>>(length);
       for (T& value : next.step) value /= static_cast<real_of<T>>(length);
+      if (look > 0 && length > whole / 2) break;
     }
     follow(next, weights_.product(next.image.data(), r), x, r);
     directions_.push_back(std::move(next));
