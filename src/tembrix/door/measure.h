@@ -145,15 +145,15 @@ class solution_judge {
       std::fill_n(trial.data(), n_, T(0));
       rest = given;
     }
-    // Rounding spoils the directions, so it begins anew while that halves an error. Each replaced pivot takes a step;
+    // Rounding spoils the directions, so it begins anew while that halves an error. Each replaced pivot takes a step or two;
     // when some more bring nothing, there is nothing to find.
-    constexpr int steps_of_a_start = 15, vain_steps = 3;
+    const int64_t steps_of_a_start = 15 + replaced_pivots_, vain_steps = 2 * replaced_pivots_ + 3;
     for (bool helps = true; helps && error > well_solved<T>;) {
       krylov_space<T> space(n_, *weights_);
       const double error_before = error, rest_before = rest;
       double halved = rest;
       int64_t in_vain = 0;
-      for (int k = 0; k < steps_of_a_start && in_vain < replaced_pivots_ + vain_steps; ++k) {
+      for (int k = 0; k < steps_of_a_start && in_vain < vain_steps; ++k) {
         if (error <= well_solved<T> || !space.correct(trial.data(), r.data(), residual_, solve_)) break;
         ++steps;
         residual_(1, b, trial.data(), r.data(), terms.data());
