@@ -330,6 +330,25 @@ TEST(Door, RefusesRightSidesThatNoSolutionHas) {
   }
 }
 
+// The last pivot of this one is rounding as well, but large enough to be kept.
+TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
+  constexpr int side = 300;
+  real_matrix a(-2, side * side);
+  std::vector<double> b(side * side);
+  for (int i = 0; i < side * side; ++i) {
+    const int row = i / side, column = i % side;
+    a.set(i, i, (row > 0) + (row < side - 1) + (column > 0) + (column < side - 1));
+    if (column < side - 1) a.set(i, i + 1, -1);
+    if (row < side - 1) a.set(i, i + side, -1);
+    b[i] = i % 2 ? 1 : -1;
+  }
+  real_door d(a);
+  EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+  b[77] += 1;
+  EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
 // constant vector into the solution.
 TEST(Door, ReplacesPivotsThatAreRoundingWhateverTheUnit) {

@@ -68,6 +68,34 @@ class solution_judge {
     return error;
   }
 
+  // Whether rounding alone could have made x, as where the last pivot of a singular matrix is rounding and was kept.
+  // Then x is so large that b is next to nothing beside its terms, and their rounding errors make another like it.
+  // In single precision many sound matrices leave x no right digit.
+  bool is_rounding(const T* b, const real* terms) const {
+    if (sizeof(real) == sizeof(float)) return false;
+    const real small = static_cast<real>(std::sqrt(epsilon<T>));
+    const auto hides = [&](int64_t i) { return b[i] != T(0) && size_of_term(b[i]) < small * terms[i]; };
+    bool any = false;
+    for (int64_t i = 0; i < n_; ++i) any |= hides(i);
+    if (!any) return false;
+
+    constexpr double errors = 10 * epsilon<T>, no_digit = 0.1;
+    const workspace<T> zeros = needed<T>(n_, 0), r = needed<T>(n_), response = needed<T>(n_);
+    const workspace<real> moved = needed<real>(n_);
+    uint32_t random = 1;
+    for (int64_t i = 0; i < n_; ++i) r[i] = random_error(random, errors * terms[i]);
+    solve_(1, r.data(), response.data());
+    residual_(1, zeros.data(), response.data(), r.data(), moved.data());
+    // A right side may have tiny elements of its own.
+    int64_t hidden = 0, given = 0;
+    for (int64_t i = 0; i < n_; ++i) {
+      if (b[i] == T(0) || !(moved[i] > no_digit * terms[i])) continue;
+      ++given;
+      hidden += hides(i);
+    }
+    return 2 * hidden > given;
+  }
+
   // Goes on where refinement has left a column with such an error. Answers the one that remains.
   double settle(const T* b, T* x, double error, int& steps) const {
     if (replaced_pivots_ > 0 && replaced_pivots_ <= most_replaced_pivots) {
@@ -79,6 +107,11 @@ class solution_judge {
 
  private:
   static constexpr real greatest = std::numeric_limits<real>::max();
+
+  static T random_error(uint32_t& random, double most) {
+    random = random * 1664525 + 1013904223;
+    return static_cast<real>((random * 0x1p-31 - 1) * most);
+  }
 
   // Without a solution, x may be so large that b is lost beside it in rounding. So where a pivot was replaced, b must
   // stand out from that, and r must be small beside b, or be rounding itself. An error on the scale of the others.
@@ -111,10 +144,7 @@ class solution_judge {
           unexplained(b, r.data(), terms.data()) > accurate_enough<T>)
         return false;
       solve_(1, r.data(), correction.data());
-      for (int64_t i = 0; i < n_; ++i) {
-        random = random * 1664525 + 1013904223;
-        r[i] = static_cast<real>((random * 0x1p-31 - 1) * error_of_terms * terms[i]);
-      }
+      for (int64_t i = 0; i < n_; ++i) r[i] = random_error(random, error_of_terms * terms[i]);
       solve_(1, r.data(), response.data());
       bool right = true;
       for (int64_t i = 0; i < n_; ++i) {
@@ -201,7 +231,8 @@ measured measure_and_mend(int64_t n, int64_t columns, int64_t replaced_pivots, c
   const auto sort = [&](int64_t column, double error, bool promising, const T* rest) {
     if (error <= well_solved<T> || !promising) {
       if (error <= accurate_enough<T>) {
-        result.error = std::max(result.error, error);
+        const bool useless = judge.is_rounding(b + column * n, &terms[column * n]);
+        result.error = std::max(result.error, useless ? 1 : error);
       } else {
         unsolved.push_back({column, error});
       }
