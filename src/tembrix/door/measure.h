@@ -74,10 +74,12 @@ class solution_judge {
   bool is_rounding(const T* b, const real* terms) const {
     if (sizeof(real) == sizeof(float)) return false;
     const real small = static_cast<real>(std::sqrt(epsilon<T>));
-    const auto hides = [&](int64_t i) { return b[i] != T(0) && size_of_term(b[i]) < small * terms[i]; };
-    bool any = false;
-    for (int64_t i = 0; i < n_; ++i) any |= hides(i);
-    if (!any) return false;
+    const auto hides = [&](int64_t i) {
+      return int64_t{b[i] != T(0)} & int64_t{size_of_term(b[i]) < small * terms[i]};
+    };
+    int64_t hidden = 0, given = 0;
+    for (int64_t i = 0; i < n_; ++i) hidden += hides(i);
+    if (hidden == 0) return false;
 
     constexpr double errors = 10 * epsilon<T>, no_digit = 0.1;
     const workspace<T> zeros = needed<T>(n_, 0), r = needed<T>(n_), response = needed<T>(n_);
@@ -87,7 +89,7 @@ class solution_judge {
     solve_(1, r.data(), response.data());
     residual_(1, zeros.data(), response.data(), r.data(), moved.data());
     // A right side may have tiny elements of its own.
-    int64_t hidden = 0, given = 0;
+    hidden = 0;
     for (int64_t i = 0; i < n_; ++i) {
       if (b[i] == T(0) || !(moved[i] > no_digit * terms[i])) continue;
       ++given;
