@@ -1,7 +1,7 @@
 // Nested dissection over the core's partitioner: cut the graph, number the separator last, and go on with
 // both sides. The sides share nothing, so large ones run side by side. After a failure all memory is released
-// and the caller's graph is as it was. A factorisation takes such an order only where minimum degree leaves
-// so much to do that a dissection repays, and has less to do by it.
+// and the caller's graph is as it was. A factorisation takes such an order for large meshes in space; else only where
+// minimum degree leaves so much to do that a dissection repays, and has less to do by it.
 #include "src/tembrix/ordering.h"
 
 #include <functional>
@@ -345,13 +345,57 @@ bool dissection_pays(std::int64_t vertices, double operations) {
   return factorisations * saved * product_time<double>(1) * operations > vertices * dissected_vertex;
 }
 
+// The most vertices that are equally far from a vertex at the end of the graph; 0 unless all are reached.
+template <class Int>
+std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
+  const std::int64_t n = graph.vertices;
+  std::fill_n(mark, n, -1);
+  std::int64_t widest = 0;
+  Int from = 0;
+  for (Int pass = 0; pass < 2; ++pass) {
+    std::int64_t reached = 0;
+    widest = 0;
+    queue[reached++] = from;
+    mark[from] = pass;
+    for (std::int64_t level = 0, end = 1; level < end; level = std::exchange(end, reached)) {
+      widest = std::max(widest, end - level);
+      for (std::int64_t k = level; k < end; ++k) {
+        for (const Int v : graph.around(queue[k]))
+          if (std::exchange(mark[v], pass) != pass) queue[reached++] = v;
+      }
+    }
+    if (reached < n) return 0;
+    from = queue[n - 1];
+  }
+  return widest;
+}
+
+// Large meshes in space show by their levels, which are as wide as their separators. Nobody need order them by degree
+// to know that a dissection repays. Where far vertices are neighbours the levels are wider still.
+template <class Int>
+bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
+  constexpr std::int64_t large = 100'000;
+  if (graph.vertices < large) return false;
+  const double surface = std::pow(static_cast<double>(graph.vertices), 2.0 / 3),
+               widest = static_cast<double>(widest_level(graph, queue, mark));
+  return widest > surface / 2 && widest < 3 * surface;
+}
+
 }  // namespace
 
 template <class Int>
 Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ordering_options<Int>& options,
                        Int* perm, Int* iperm) {
-  double operations = 0;
   Int error = 0;
+  Int unused_tree[4];
+  // Minimum degree keeps up with a dissection that far.
+  ordering_options<Int> dissection_options = options;
+  dissection_options.leaf_vertices = 2 * most_leaf_vertices;
+  const graph_view<Int> graph{n, start, neighbours};
+  if (is_large_mesh_in_space(graph, perm, iperm))
+    return nested_dissection(n, start, neighbours, dissection_options, Int{1}, perm, iperm, unused_tree);
+
+  double operations = 0;
   partitioner::minimum_degree(n, start, neighbours, perm, &operations, &error);
   if (error) return error;
   for (Int k = 0; k < n; ++k) iperm[perm[k]] = k;
@@ -360,13 +404,9 @@ Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ord
   const workspace<Int> dissected(2 * std::int64_t{n}), work(6 * std::int64_t{n});
   if (!dissected || !work) return step_status::no_memory;
   Int *const row_at = dissected.data(), *const position = row_at + n;
-  // Minimum degree keeps up with a dissection that far.
-  ordering_options<Int> dissection_options = options;
-  dissection_options.leaf_vertices = 2 * most_leaf_vertices;
-  Int unused_tree[4];
   error = nested_dissection(n, start, neighbours, dissection_options, Int{1}, row_at, position, unused_tree);
   if (error) return error;
-  if (operations_of<Int>({n, start, neighbours}, row_at, position, work.data()) < operations) {
+  if (operations_of<Int>(graph, row_at, position, work.data()) < operations) {
     std::copy_n(row_at, n, perm);
     std::copy_n(position, n, iperm);
   }
