@@ -11,8 +11,8 @@
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/fused_state.h"
+#include "src/tembrix/door/measure.h"
 #include "src/tembrix/door/out_of_core_road.h"
-#include "src/tembrix/door/refinement.h"
 #include "src/tembrix/threaded_solve.h"
 
 namespace ozr::tembrix::door {
