@@ -67,8 +67,8 @@ TEST(CallReport, TellsInALineWhyACallIsRefused) {
       d.message_level = level;
       const ozr_core::captured_output output;
       EXPECT_EQ(d.call(c.phase), OZR_TEMBRIX_WRONG_CALL) << c.reason;
-      EXPECT_TRUE(std::regex_match(output.text(),
-                                   std::regex(level ? std::string("Wrong call: ") + c.reason + "\n" : "")))
+      EXPECT_TRUE(
+          std::regex_match(output.text(), std::regex(level ? std::string("Error: ") + c.reason + "\n" : "")))
           << c.reason << ": " << output.text();
     }
   }

@@ -41,7 +41,7 @@ door_call<Int> door_call<Int>::read(const Int* factors_kept, const Int* factor_n
 template <class Int>
 void door_call<Int>::refuse(const char* reason, int64_t number, int64_t other) const {
   if (explains) {
-    core::print("Wrong call: ");
+    core::print("Error: ");
     core::print(reason, static_cast<long long>(number), static_cast<long long>(other));
     core::print("\n");
   }
