@@ -337,8 +337,8 @@ TEST(AnalysedSolves, GetAScheduleOnlyWhereItMayPay) {
   const struct {
     std::int32_t memory, budget, expected_calls;
     bool has_schedule;
-  } cases[] = {{OZR_SPARSE_COPIES, 2, 30, true},
-               {OZR_SPARSE_COPIES, 2, 29, false},
+  } cases[] = {{OZR_SPARSE_COPIES, 2, 4, true},
+               {OZR_SPARSE_COPIES, 2, 3, false},
                {OZR_SPARSE_COPIES, 1, 30, false},
                {OZR_SPARSE_NO_COPIES, 2, 30, false}};
   for (const auto& c : cases) {

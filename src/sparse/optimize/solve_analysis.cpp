@@ -249,27 +249,31 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
   return true;
 }
 
+// Whether several threads may share a solve with so many rows.
+bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
+
 // Makes a schedule where there is none and where it may pay: by threads that share the rows, or by slices that gain one
 // thread a share of each call. It takes as long as `cost` calls by rows, slices included.
 template <class I>
 status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, double gain, I expected_calls,
                      int cost, solve_schedule<I>*& place, bool& is_faster) {
-  const bool has_threads = rows > least_saved_rows && thread_budget() > 1;
+  const bool shared = has_threads(rows);
   status done = status::success;
-  if (!place && (has_threads || gain * static_cast<double>(expected_calls) > cost)) {
+  if (!place && (shared || gain * static_cast<double>(expected_calls) > cost)) {
     record_owner<solve_schedule<I>> made;
     done = make_schedule(entries, rows, made);
     place = made.release();
   }
-  is_faster = place && (gain > 0 || (has_threads && place->threads > 1));
+  is_faster = place && (gain > 0 || (shared && place->threads > 1));
   return done;
 }
 
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   // How many solves by rows it takes to sort the rows and find the diagonal, to complete the triangle, and to make a
-  // schedule with its slices.
-  constexpr I worth_sorted_rows = 4, worth_a_triangle = 16, worth_a_schedule = 30;
+  // schedule with its slices. Callers with several threads count on a schedule from `scheduled` calls on.
+  constexpr I worth_sorted_rows = 4, worth_a_triangle = 16, worth_a_schedule = 30, scheduled = 4;
+  const bool shared = has_threads(matrix.rows);
   const fill_mode fill = plan.how.fill;
   // The place for the completed triangle may hold no more than a schedule.
   storage<I>*& keeper = triangle_of(matrix, fill);
@@ -277,15 +281,15 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (!keeper) return status::no_memory;
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   const bool transposed = plan.op != operation::plain;
-  if (!schedule && plan.expected_calls < (transposed ? worth_a_triangle : worth_sorted_rows))
+  if (!schedule && plan.expected_calls < (transposed && !shared ? worth_a_triangle : worth_sorted_rows))
     return check_diagonal<T>(matrix, plan.how);
 
   status done = prepare_diagonal(matrix, *matrix.storage, plan.how);
   if (done == status::success && transposed) done = ensure_triangle(matrix, fill);
   if (done != status::success) return done;
   set_function(plan, substitute<T, I>);
-  if (matrix.rows == 0 ||
-      (!schedule && (matrix.memory != memory_hint::copies || plan.expected_calls < worth_a_schedule)))
+  if (matrix.rows == 0 || (!schedule && (matrix.memory != memory_hint::copies ||
+                                         plan.expected_calls < (shared ? scheduled : worth_a_schedule))))
     return status::success;
 
   const bool lower = solves_lower(plan);
@@ -339,7 +343,8 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
     constexpr I worth_a_look = 32;  // at the diagonal, and at what slices would gain
-    if (plan.expected_calls < worth_a_look) return check_diagonal<T>(matrix, how);
+    if (!has_threads(matrix.rows) && plan.expected_calls < worth_a_look)
+      return check_diagonal<T>(matrix, how);
     status done = prepare_diagonal(matrix, *matrix.storage, how);
     if (done == status::success && !is_whole) done = ensure_triangle(matrix, how.fill);
     if (done != status::success) return done;
