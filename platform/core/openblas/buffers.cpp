@@ -28,7 +28,6 @@ struct alignas(64) buffer {
 constinit buffer buffers[most_buffers];
 constinit std::atomic<int> mapped{0};  // those before it have their memory, which its release publishes
 constinit thread_local int own = 0;    // the one that this thread has, or had last
-constinit thread_local int held = 0;   // how many it has
 
 // Threads that find none free stand in line at this lock. The first of them maps another, or else waits. Its
 // word and the return of a buffer are sequentially consistent, so one side sees the other.
@@ -47,24 +46,13 @@ int allowed_buffers() {
   return std::clamp<int64_t>(ozr::os::most_address_space() / 4 / buffer_size, 1, most_buffers);
 }
 
-// Null when memory is refused.
-void* map_buffer() {
-  void* const memory =
-      mmap(nullptr, buffer_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  return memory == MAP_FAILED ? nullptr : memory;
-}
-
-[[noreturn]] void give_up() {
-  ozr_core::warn("ozr_core: no address space for the kernels' buffer of %d MiB\n", int{buffer_size >> 20});
-  std::abort();
-}
-
 // For the first in line. False when the process can't spare another.
 bool map_another() {
   const int count = mapped.load(std::memory_order_relaxed);
   if (count >= allowed_buffers()) return false;
-  void* const memory = map_buffer();
-  if (!memory) return false;
+  void* const memory =
+      mmap(nullptr, buffer_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (memory == MAP_FAILED) return false;
   buffers[count].memory = memory;
   mapped.store(count + 1, std::memory_order_release);
   return true;
@@ -74,31 +62,19 @@ void take_in_turn() {
   ozr_serv_lock(&line);
   for (waiting = 1; !take_free(); waiting = 1) {
     if (map_another()) continue;
-    if (mapped == 0) give_up();
+    if (mapped == 0) {
+      ozr_core::warn("ozr_core: no address space for the kernels' buffer of %d MiB\n",
+                     int{buffer_size >> 20});
+      std::abort();
+    }
     waiting.wait(1);
   }
   waiting = 0;
   ozr_serv_unlock(&line);
 }
 
-// Some kernels take a second buffer while they have the first. They mustn't wait for those of others, who may wait for
-// theirs: so this one is for them alone.
-constinit buffer second;
-
-void* take_second() {
-  if (take_free()) return buffers[own].memory;
-  if (second.memory && !second.taken.exchange(true)) return second.memory;
-  if (void* const memory = map_buffer()) return memory;
-  if (!second.memory) give_up();
-  while (second.taken.exchange(true)) second.taken.wait(true);
-  return second.memory;
-}
-
 // Before the stacks and heaps of workers take what a limit leaves.
-[[gnu::constructor]] void map_first() {
-  map_another();
-  if (allowed_buffers() > 1) second.memory = map_buffer();
-}
+[[gnu::constructor]] void map_first() { map_another(); }
 
 void release(buffer& held) {
   held.taken.store(false);
@@ -108,28 +84,25 @@ void release(buffer& held) {
 // The child of a fork has none of the threads that held buffers or stood in line.
 const ozr::os::child_reset all_free([] {
   for (int i = 0; i < mapped; ++i) buffers[i].taken = false;
-  second.taken = false;
   waiting = line = 0;
 });
 
 }  // namespace
 
 // The linker sends calls of blas_memory_alloc and blas_memory_free here.
-extern "C" void* __wrap_blas_memory_alloc(int) {
-  if (held++ > 0) return take_second();
+extern "C" void* __wrap_blas_memory_alloc(int user) {
+  // Later versions ask for one at their start, and keep it for a thread of their own. There is none.
+  constexpr int own_thread = 2;
+  if (user == own_thread) return nullptr;
   const bool others_first = std::atomic_ref(line).load(std::memory_order_relaxed) != 0;
   if (others_first || !take_free()) take_in_turn();
   return buffers[own].memory;
 }
 
 extern "C" void __wrap_blas_memory_free(void* memory) {
-  --held;
-  const int count = mapped.load(std::memory_order_acquire);
-  for (int tried = 0; tried < count; ++tried, own = (own + 1) % count)
-    if (buffers[own].memory == memory) return release(buffers[own]);
-  if (memory != second.memory) return void(munmap(memory, buffer_size));
-  second.taken = false;
-  second.taken.notify_one();
+  if (!memory) return;
+  while (buffers[own].memory != memory) own = (own + 1) % mapped.load(std::memory_order_acquire);
+  release(buffers[own]);
 }
 
 void ozr_core::empty_kernel_buffers() {
