@@ -49,7 +49,6 @@ constexpr operation fused_operation(std::int64_t type, std::int64_t op) {
 }
 
 struct fused_variant {
-  const char *kind, *mark;
   std::int64_t type;
   factor_form form;
   operation op;
@@ -60,7 +59,7 @@ struct fused_variant {
 };
 
 #define OZR_DESCRIBE(w, Int, kind, mark, field, type, pivoting, op, sides) \
-  {#kind, #mark, type, form_of_type(type, pivoting), fused_operation(type, op), fused_sides::sides},
+  {type, form_of_type(type, pivoting), fused_operation(type, op), fused_sides::sides},
 inline constexpr fused_variant fused_variants[] = {OZR_FOR_FUSED_VARIANTS(OZR_DESCRIBE, , )};
 #undef OZR_DESCRIBE
 
