@@ -12,6 +12,7 @@
 #include <complex>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 
 // Vectors that the oldest processors don't have may not cross a call: all that takes them is inlined into a
 // function for processors that do.
@@ -74,6 +75,18 @@ int64_t pack_width(int32_t format) {
   return pack_bytes<R>(format) / sizeof(R);
 }
 
+// A vector that may begin anywhere.
+template <class V, class R>
+OZR_INLINE V load(const R* from) {
+  V value;
+  std::memcpy(&value, from, sizeof value);
+  return value;
+}
+template <class V, class R>
+OZR_INLINE void store(V value, R* to) {
+  std::memcpy(to, &value, sizeof value);
+}
+
 // A complex number for each matrix.
 template <class V>
 struct pair {
@@ -131,28 +144,21 @@ struct view {
   OZR_INLINE number operator()(int64_t i, int64_t j) const {
     const real* const from = data + i * row_step + j * column_step;
     if constexpr (element<T>::parts == 2) {
-      const V im = load(from + imaginary);
-      return {load(from), conjugated ? -im : im};
+      const V im = load<V>(from + imaginary);
+      return {load<V>(from), conjugated ? -im : im};
     } else {
-      return load(from);
+      return load<V>(from);
     }
   }
 
   OZR_INLINE void set(int64_t i, int64_t j, const number& value) const {
     real* const to = data + i * row_step + j * column_step;
     if constexpr (element<T>::parts == 2) {
-      std::memcpy(to, &value.re, sizeof(V));
-      std::memcpy(to + imaginary, &value.im, sizeof(V));
+      store(value.re, to);
+      store(value.im, to + imaginary);
     } else {
-      std::memcpy(to, &value, sizeof(V));
+      store(value, to);
     }
-  }
-
- private:
-  OZR_INLINE static V load(const real* from) {
-    V value;
-    std::memcpy(&value, from, sizeof value);
-    return value;
   }
 };
 
@@ -184,6 +190,27 @@ template <class R, int bytes>
 struct vector_of {
   using type [[gnu::vector_size(bytes)]] = R;
 };
+
+// Turns a square of vectors: x[i][j] becomes x[j][i]. In each round vectors that lie `apart` exchange blocks of so many
+// lanes.
+template <int apart, class V, int... lane>
+OZR_INLINE void turn_blocks(V* x, std::integer_sequence<int, lane...> lanes) {
+  constexpr int n = sizeof...(lane);
+  using places = decltype(V{} < V{});
+#pragma GCC unroll 16
+  for (int i = 0; i < n; ++i) {
+    if (i & apart) continue;
+    const V low = x[i], high = x[i + apart];
+    x[i] = __builtin_shuffle(low, high, places{(lane & apart ? n + lane - apart : lane)...});
+    x[i + apart] = __builtin_shuffle(low, high, places{(lane & apart ? n + lane : lane + apart)...});
+  }
+  if constexpr (apart > 1) turn_blocks<apart / 2>(x, lanes);
+}
+template <class V, std::size_t n>
+OZR_INLINE void transpose(V (&x)[n]) {
+  static_assert(sizeof x == n * n * sizeof x[0][0]);
+  turn_blocks<n / 2>(x, std::make_integer_sequence<int, n>());
+}
 
 // Calls body for packs that together hold `count` matrices, with vectors of some bytes. Packs wider than
 // these come in pieces.

@@ -1,6 +1,6 @@
-// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and complex products with a
-// triangle. They take the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the
-// zeros beside the triangle.
+// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and products with a triangle. They
+// take the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the zeros beside the
+// triangle.
 //
 // A large triangle is halved: one half of the unknowns is found first, and what it contributes to the other
 // half is a general product. With a small triangle several lines of B are solved at a time, one in each lane
@@ -21,11 +21,7 @@ using namespace ozr;
 
 using compact::element;
 using compact::pair;
-
-template <class R, int bytes>
-struct vector {
-  typedef R type __attribute__((vector_size(bytes)));
-};
+using compact::reals;
 
 // Processors add up two vectors at a time, and several sums at once: group * 2 vectors keep them busy.
 constexpr int64_t group = 4;  // unknowns that are computed together
@@ -101,47 +97,68 @@ struct line_view {
   int64_t unknown_step, line_step, lines;
 };
 
+// Copies the unknowns of `count` lines into the lanes of x, or back.
+enum class way { in, out };
+
+template <way where, class V, class T, class Number>
+[[gnu::always_inline]] inline void move(Number* x, int64_t order, int64_t count, const line_view<T>& b) {
+  using R = typename element<T>::real;
+  constexpr int64_t parts = element<T>::parts, lanes = sizeof(Number) / sizeof(T), n = sizeof(V) / sizeof(R),
+                    together = n / parts;
+  // Each number lies in `parts` planes of lanes.
+  R* const planes = reinterpret_cast<R*>(x);
+  const auto move_one = [&](T & element, int64_t p, int64_t lane) __attribute__((always_inline)) {
+    R* const place = planes + p * lanes * parts + lane;
+    for (int64_t part = 0; part < parts; ++part)
+      where == way::in ? void(place[part * lanes] = reals(&element)[part])
+                       : void(reals(&element)[part] = place[part * lanes]);
+  };
+  if (b.line_step == 1) {
+    const auto move_rows = [&](int64_t length) __attribute__((always_inline)) {
+      for (int64_t p = 0; p < order; ++p)
+        for (int64_t lane = 0; lane < length; ++lane) move_one(b.data[p * b.unknown_step + lane], p, lane);
+    };
+    return count == lanes ? move_rows(lanes) : move_rows(count);  // whole vectors are quicker
+  }
+  // Squares of columns turn in registers.
+  int64_t p = 0;
+  for (; p + together <= order; p += together) {
+    T* const corner = b.data + (b.unknown_step > 0 ? p : -(p + together - 1));
+    for (int64_t lane = 0; lane < count; lane += n) {
+      V square[n];
+      const auto plane = [&](int64_t i) {
+        const int64_t unknown = b.unknown_step > 0 ? i / parts : together - 1 - i / parts;
+        return planes + ((p + unknown) * parts + i % parts) * lanes + lane;
+      };
+      const auto column = [&](int64_t i) {
+        return reals(corner + std::min(lane + i, count - 1) * b.line_step);
+      };
+      for (int64_t i = 0; i < n; ++i) square[i] = compact::load<V>(where == way::in ? column(i) : plane(i));
+      compact::transpose(square);
+      for (int64_t i = 0; i < n; ++i) compact::store(square[i], where == way::in ? plane(i) : column(i));
+    }
+  }
+  for (int64_t lane = 0; lane < count; ++lane)
+    for (int64_t rest = p; rest < order; ++rest)
+      move_one(b.data[rest * b.unknown_step + lane * b.line_step], rest, lane);
+}
+
 template <task what, int bytes, class T>
 [[gnu::always_inline]] inline void run_on_lines(const small_triangle<T>& triangle, int64_t order, T scale,
                                                 line_view<T> b) {
-  using R = typename element<T>::real;
-  using V = typename vector<R, bytes>::type;
+  using V = typename compact::vector_of<typename element<T>::real, bytes>::type;
   using Number = std::conditional_t<element<T>::parts == 2, pair<V>, twice<V>>;
   constexpr int64_t lanes = sizeof(Number) / sizeof(T);
-  Number x[small_triangle<T>::most] = {};
-  // Each number lies in `parts` planes of lanes.
-  R* const planes = reinterpret_cast<R*>(x);
-  const auto for_each = [&](int64_t count, const auto& visit) __attribute__((always_inline)) {
-    const auto visit_one = [&](int64_t p, int64_t lane) __attribute__((always_inline)) {
-      visit(planes + p * lanes * element<T>::parts + lane, b.data[p * b.unknown_step + lane * b.line_step]);
-    };
-    if (b.line_step == 1) {
-      for (int64_t p = 0; p < order; ++p)
-        for (int64_t lane = 0; lane < count; ++lane) visit_one(p, lane);
-    } else {
-      for (int64_t lane = 0; lane < count; ++lane)
-        for (int64_t p = 0; p < order; ++p) visit_one(p, lane);
-    }
-  };
+  if (b.lines == 0) return;
+  Number x[small_triangle<T>::most];
+  std::fill_n(x, triangle.order, Number());
   for (; b.lines > 0; b.lines -= lanes, b.data += lanes * b.line_step) {
     const int64_t count = std::min(b.lines, lanes);
-    for_each(count, [&](R* place, const T& value) {
-      const T scaled = scale * value;
-      if constexpr (element<T>::parts == 2) {
-        place[0] = scaled.real();
-        place[lanes] = scaled.imag();
-      } else {
-        *place = scaled;
-      }
-    });
+    move<way::in, V>(x, order, count, b);
+    if (scale != T(1))
+      for (int64_t p = 0; p < order; ++p) x[p] = times(scale, x[p]);
     what == task::solve ? substitute(triangle, x) : multiply(triangle, x);
-    for_each(count, [&](const R* place, T& value) {
-      if constexpr (element<T>::parts == 2) {
-        value = {place[0], place[lanes]};
-      } else {
-        value = *place;
-      }
-    });
+    move<way::out, V>(x, order, count, b);
   }
 }
 
@@ -300,10 +317,11 @@ template <class T>
 bool multiply_by_halves(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
                         const T* a, int64_t lda, T* b, int64_t ldb) {
   const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
-  // In small products copying takes longest: the triangle, and the columns of B, each into a lane.
-  constexpr int64_t least_order = 256 / sizeof(typename element<T>::real), least_rows = 16,
-                    least_columns = 32;
-  if ((left ? m : n) < least_order || (left ? n < least_columns : m < least_rows) || alpha == T(0) ||
+  // In small products copying takes longest: the triangle, and B into lanes. OpenBLAS is faster for real ones than for
+  // complex ones.
+  constexpr int64_t least_order = is_complex<T> ? 8 : 64, least_columns = 8,
+                    least_elements = is_complex<T> ? 512 : 1024;
+  if ((left ? m : n) < least_order || n < least_columns || m * n < least_elements || alpha == T(0) ||
       invalid_argument(side, uplo, trans, diag, m, n, lda, ldb) != 0)
     return false;
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
@@ -311,8 +329,9 @@ bool multiply_by_halves(char side, char uplo, char trans, char diag, int64_t m, 
   system.template run<task::multiply>(0, left ? m : n, alpha);
   return true;
 }
-#define OZR_MULTIPLY_BY_HALVES(p, T) template decltype(multiply_by_halves<T>) multiply_by_halves<T>;
-OZR_FOR_COMPLEX_TYPES(OZR_MULTIPLY_BY_HALVES)
+template decltype(multiply_by_halves<double>) multiply_by_halves<double>;
+template decltype(multiply_by_halves<ozr_complex8>) multiply_by_halves<ozr_complex8>;
+template decltype(multiply_by_halves<ozr_complex16>) multiply_by_halves<ozr_complex16>;
 
 }  // namespace ozr_core
 
