@@ -42,7 +42,7 @@ struct reflector {
     stored = q.vectors(self) + (backward ? 0 : step);
     one = q.first_line(self) + (backward ? length : 0);
     others = q.first_line(self) + (backward ? 0 : 1);
-    conjugated = (q.where == side::left) == rowwise;
+    conjugated = is_complex<T> && (q.where == side::left) == rowwise;
     const int64_t whole = length;
     while (!backward && length > 0 && stored[(length - 1) * step] == T(0)) --length;
     is_full = tau != T(0) && length == whole;
@@ -65,7 +65,22 @@ void apply_to_line(const reflector<T>& h, T* line, int64_t step) {
   core::axpy(h.length, factor, h.stored, h.step, others, step);
 }
 
-// The same for many rows, whose elements are neighbours.
+// The same for several columns, where v is stored as it is: w = C^H v and C -= tau v w^H.
+template <class T>
+void apply_to_columns(const reflector<T>& h, int64_t columns, T* c, int64_t ldc) {
+  constexpr int64_t together = 32;
+  for (; columns > 0; columns -= together, c += together * ldc) {
+    const int64_t count = std::min(columns, together);
+    T *const one = c + h.one, *const others = c + h.others;
+    T w[together];
+    for (int64_t j = 0; j < count; ++j) w[j] = conjugate(one[j * ldc]);
+    core::gemv(transpose::conjugate, h.length, count, T(1), others, ldc, h.stored, h.step, T(1), w, 1);
+    core::gerc(h.length, count, -h.tau, h.stored, h.step, w, 1, others, ldc);
+    for (int64_t j = 0; j < count; ++j) one[j * ldc] -= h.tau * conjugate(w[j]);
+  }
+}
+
+// And for many rows, whose elements are neighbours.
 template <class T>
 void apply_to_rows(const reflector<T>& h, int64_t rows, T* c, int64_t ldc) {
   constexpr int64_t together = 32;
@@ -89,9 +104,11 @@ void apply_to_rows(const reflector<T>& h, int64_t rows, T* c, int64_t ldc) {
 template <class T>
 void apply(const lapack::application<T>& q, const reflector<T>& h) {
   if (h.tau == T(0)) return;
-  if (q.where == side::right && q.m > 1) return apply_to_rows(h, q.m, q.c, q.ldc);
-  const int64_t step = q.where == side::left ? 1 : q.ldc;
-  for (int64_t line = 0; line < q.lines(); ++line) apply_to_line(h, q.c + line * q.ldc, step);
+  const bool left = q.where == side::left;
+  constexpr int64_t single_columns = 2;  // up to so many are quicker one by one
+  if (!left && q.m > 1) return apply_to_rows(h, q.m, q.c, q.ldc);
+  if (left && q.n > single_columns && !h.conjugated) return apply_to_columns(h, q.n, q.c, q.ldc);
+  for (int64_t line = 0; line < q.lines(); ++line) apply_to_line(h, q.c + line * q.ldc, left ? 1 : q.ldc);
 }
 
 constexpr int64_t most_reflectors = 32;
@@ -109,9 +126,9 @@ void apply(const lapack::application<T>& q, range block) {
 // Whether triangular factors cost more than they save.
 template <class T>
 bool is_small(const lapack::application<T>& q) {
-  constexpr int64_t short_line = 32, few_columns = 4, few_rows = 32;
-  return q.lines() == 1 ||
-         (q.order() <= short_line && q.lines() <= (q.where == side::left ? few_columns : few_rows));
+  constexpr int64_t short_row = 32, few_columns = 8, few_elements = is_complex<T> ? 4000 : 800;
+  if (q.where == side::right) return q.m == 1 || q.n <= short_row;
+  return q.n < few_columns || q.m * q.n < few_elements;
 }
 
 template <class T>
