@@ -223,6 +223,27 @@ TYPED_TEST(Level1, IndexSearchesFindTheFirstExtremeOrNaN) {
   }
 }
 
+TYPED_TEST(Level1, IndexSearchesFindEveryPlaceOfVectorsOfAllLengths) {
+  using T = TypeParam;
+  const T nan = make<T>(not_a_number<double>(), 0);
+  for (const std::int64_t increment : {1, 2}) {
+    for (std::int64_t n = 1; n <= 70; ++n) {
+      std::vector<T> x(n * increment, nan);
+      for (std::int64_t i = 0; i < n; ++i) x[i * increment] = 2;
+      for (std::int64_t i = 0; i < n; ++i) {
+        T& element = x[i * increment];
+        element = 3;
+        ASSERT_EQ(call(entries<T>::iamax, n, x.data(), increment), i + 1) << n;
+        element = -1;
+        ASSERT_EQ(call(entries<T>::iamin, n, x.data(), increment), i + 1) << n;
+        element = nan;
+        ASSERT_EQ(call(entries<T>::iamax, n, x.data(), increment), i + 1) << n;
+        element = 2;
+      }
+    }
+  }
+}
+
 TEST(Level1, ComplexMagnitudesAreSums) {
   std::vector<std::complex<double>> x = {{3, 4}, {6, 0}};  // 7 and 6, though the moduli are 5 and 6
   EXPECT_EQ(call(ozr_blas_izamax, 2, x.data(), 1), 1);

@@ -2,10 +2,12 @@
 // Of equal ones the first counts, and the first NaN beats them all. 0 for an empty vector or an increment
 // below 1.
 //
-// A loop over a block finds the highest rank in it. Only the block with the best element is read twice.
+// A loop over a block finds the highest rank in it. Only the block with the best element is read twice, and a short vector
+// once.
 #include <immintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <complex>
 #include <cstdint>
@@ -47,7 +49,12 @@ struct registers<float> {
   static type higher(type a, type b) { return _mm256_max_ps(a, b); }
   static type unordered(type a, type b) { return _mm256_cmp_ps(a, b, _CMP_UNORD_Q); }
   static type either(type a, type b) { return _mm256_or_ps(a, b); }
-  static bool any(type mask) { return _mm256_movemask_ps(mask); }
+  static unsigned lanes(type mask) { return _mm256_movemask_ps(mask); }
+  static type turn(type x, int apart) {
+    return apart == 4   ? _mm256_permute2f128_ps(x, x, 1)
+           : apart == 2 ? _mm256_permute_ps(x, 0b01001110)
+                        : _mm256_permute_ps(x, 0b10110001);
+  }
   static type absolute(type x) { return _mm256_andnot_ps(_mm256_set1_ps(-0.f), x); }
   static type sums_of_pairs(type x) { return x + _mm256_permute_ps(x, 0b10110001); }
   static type gather(const float* x, std::int64_t step) {
@@ -65,7 +72,10 @@ struct registers<double> {
   static type higher(type a, type b) { return _mm256_max_pd(a, b); }
   static type unordered(type a, type b) { return _mm256_cmp_pd(a, b, _CMP_UNORD_Q); }
   static type either(type a, type b) { return _mm256_or_pd(a, b); }
-  static bool any(type mask) { return _mm256_movemask_pd(mask); }
+  static unsigned lanes(type mask) { return _mm256_movemask_pd(mask); }
+  static type turn(type x, int apart) {
+    return apart == 2 ? _mm256_permute2f128_pd(x, x, 1) : _mm256_permute_pd(x, 0b0101);
+  }
   static type absolute(type x) { return _mm256_andnot_pd(_mm256_set1_pd(-0.), x); }
   static type sums_of_pairs(type x) { return x + _mm256_permute_pd(x, 0b0101); }
   static type gather(const double* x, std::int64_t step) {
@@ -95,6 +105,8 @@ struct group {
   }
 };
 
+constexpr std::int64_t most_groups = 8;  // of a short vector
+
 // The highest rank of some elements; NaN when one of them has none. Short vectors would feel a call.
 template <wanted which, class T>
 [[gnu::always_inline]] inline real_of<T> highest_rank(std::int64_t n, const T* x, std::int64_t step) {
@@ -123,7 +135,7 @@ template <wanted which, class T>
       highest[0] = numbers::higher(ranks, highest[0]);
       has_nan = numbers::either(has_nan, numbers::unordered(ranks, ranks));
     }
-    any_nan = numbers::any(has_nan);
+    any_nan = numbers::lanes(has_nan);
     highest[0] =
         numbers::higher(numbers::higher(highest[0], highest[1]), numbers::higher(highest[2], highest[3]));
     for (std::size_t k = 0; k < sizeof(vector) / sizeof(R); ++k) found = std::max(found, highest[0][k]);
@@ -134,6 +146,34 @@ template <wanted which, class T>
     any_nan |= std::isnan(other);
   }
   return any_nan ? std::numeric_limits<R>::quiet_NaN() : found;
+}
+
+// Of the few groups that cover a short vector, the last two overlap. All ranks stay at hand, and nothing branches on what
+// they are: nobody can foresee where the best one lies.
+template <wanted which, class T>
+std::int64_t search_groups(std::int64_t n, const T* x, std::int64_t step) {
+  using group = ::group<which, T>;
+  using numbers = typename group::numbers;
+  using vector = typename group::vector;
+  constexpr std::int64_t lanes = sizeof(vector) / sizeof(real_of<T>);
+  const std::int64_t groups = (n - 1) / group::size + 1;
+  const auto first_of = [=](std::int64_t k) { return std::min(k * group::size, n - group::size); };
+  vector ranks[most_groups], highest = group::ranks(x, step), has_nan = {};
+  for (std::int64_t k = 0; k < groups; ++k) {
+    ranks[k] = group::ranks(x + first_of(k) * step, step);
+    highest = numbers::higher(ranks[k], highest);
+    has_nan = numbers::either(has_nan, numbers::unordered(ranks[k], ranks[k]));
+  }
+  const bool any_nan = numbers::lanes(has_nan);
+  for (std::int64_t apart = lanes / 2; apart > 0; apart /= 2)
+    highest = numbers::higher(highest, numbers::turn(highest, apart));
+  std::uint64_t best = 0;
+  for (std::int64_t k = 0; k < groups; ++k)
+    best |= std::uint64_t{numbers::lanes(any_nan ? numbers::unordered(ranks[k], ranks[k])
+                                                 : reinterpret_cast<vector>(ranks[k] == highest))}
+            << k * lanes;
+  const int bit = std::countr_zero(best);
+  return first_of(bit / lanes) + bit % lanes * group::size / lanes + 1;
 }
 
 template <wanted which, class T>
@@ -152,7 +192,7 @@ std::int64_t search(std::int64_t n, const T* x, std::int64_t step) {
   if (std::isnan(best)) {
     while (!std::isnan(rank<which>(x[found * step]))) ++found;
   } else {
-    while (found + group::size <= n && !group::numbers::any(group::ranks(x + found * step, step) == best))
+    while (found + group::size <= n && !group::numbers::lanes(group::ranks(x + found * step, step) == best))
       found += group::size;
     while (rank<which>(x[found * step]) != best) ++found;
   }
@@ -162,6 +202,9 @@ std::int64_t search(std::int64_t n, const T* x, std::int64_t step) {
 template <wanted which, class T, class I>
 I position(I n, const T* x, I increment) {
   if (n <= 0 || increment <= 0) return 0;
+  using group = ::group<which, T>;
+  if (n >= group::size && n <= most_groups * group::size)
+    return static_cast<I>(search_groups<which>(n, x, increment));
   // A step known to be 1 lets the compiler load whole vectors.
   return static_cast<I>(increment == 1 ? search<which>(n, x, 1) : search<which>(n, x, increment));
 }
