@@ -12,6 +12,7 @@
 #include <cstring>
 #include <limits>
 #include <mutex>
+#include <span>
 #include <utility>
 
 #include "platform/core/core.h"
@@ -91,35 +92,34 @@ class kept_blocks {
     const std::unique_lock lock = lock_soon();
     if (!section || !lock) return nullptr;
     kept* best = nullptr;
-    for (kept& slot : slots_)
-      if (slot.size >= size && slot.size <= 2 * size && (!best || slot.size < best->size) &&
-          reinterpret_cast<uint64_t>(slot.block) % alignment == 0)
-        best = &slot;
+    for (kept& one : std::span(blocks_, count_))
+      if (one.size >= size && one.size <= 2 * size && (!best || one.size < best->size) &&
+          reinterpret_cast<uint64_t>(one.block) % alignment == 0)
+        best = &one;
     if (!best) return nullptr;
     total_ -= best->size;
-    return std::exchange(*best, {}).block;
+    void* const block = best->block;
+    std::shift_left(best, blocks_ + count_--, 1);
+    return block;
   }
 
   // Whether the block stays here. If not, the caller still owns it. The oldest ones make room: of some sizes nobody
   // may want another block.
   bool keep(void* block, uint64_t size) {
     void* dropped = nullptr;  // each begins with the address of the next; the system takes its time with them
-    const auto drop = [&](kept& slot) {
-      if (!slot.block) return;
-      total_ -= slot.size;
-      *static_cast<void**>(slot.block) = dropped;
-      dropped = std::exchange(slot, {}).block;
-    };
     {
       const ozr::os::unforked_section section(std::try_to_lock);
       const std::unique_lock lock = lock_soon();
       if (!section || !lock || size > most_kept) return false;
-      kept& place = slots_[oldest_];
-      drop(place);
-      oldest_ = (oldest_ + 1) % std::size(slots_);
-      for (uint64_t next = oldest_; size > most_kept - total_; next = (next + 1) % std::size(slots_))
-        drop(slots_[next]);
-      place = {block, size};
+      uint64_t old = 0;
+      for (; count_ - old == std::size(blocks_) || size > most_kept - total_; ++old) {
+        total_ -= blocks_[old].size;
+        *static_cast<void**>(blocks_[old].block) = dropped;
+        dropped = blocks_[old].block;
+      }
+      std::shift_left(blocks_, blocks_ + count_, old);
+      count_ -= old;
+      blocks_[count_++] = {block, size};
       total_ += size;
     }
     while (dropped) give_back(std::exchange(dropped, *static_cast<void**>(dropped)));
@@ -129,15 +129,14 @@ class kept_blocks {
   void release() {
     const ozr::os::unforked_section section;
     const std::lock_guard lock(mutex_);
-    for (kept& slot : slots_) give_back(std::exchange(slot, {}).block);
+    while (count_ > 0) give_back(blocks_[--count_].block);
     total_ = 0;
   }
 
   uint64_t size(int32_t* blocks) {
     const ozr::os::unforked_section section;
     const std::lock_guard lock(mutex_);
-    *blocks =
-        static_cast<int32_t>(std::ranges::count_if(slots_, [](const kept& slot) { return slot.block; }));
+    *blocks = static_cast<int32_t>(count_);
     return total_;
   }
 
@@ -159,8 +158,8 @@ class kept_blocks {
     uint64_t size = 0;
   };
   std::mutex mutex_;
-  kept slots_[64];  // a ring
-  uint64_t oldest_ = 0;
+  kept blocks_[64];  // the oldest first
+  uint64_t count_ = 0;
   uint64_t total_ = 0;
 };
 constinit kept_blocks large_blocks;

@@ -123,6 +123,18 @@ TEST(memory, kept_blocks_of_sizes_that_nobody_wants_make_room) {
   ozr_serv_free(block);
   ozr_serv_free_buffers();
 }
+
+TEST(memory, a_kept_block_stays_while_requests_take_turns_with_another) {
+  ozr_serv_free_buffers();
+  constexpr int64_t large = int64_t{1} << 20, small = int64_t{200} << 10;
+  void* const kept = ozr_serv_malloc(large, 64);
+  ozr_serv_free(kept);
+  for (int round = 0; round < 1000; ++round) ozr_serv_free(ozr_serv_malloc(small, 64));
+  void* const block = ozr_serv_malloc(large, 64);
+  EXPECT_EQ(block, kept);
+  ozr_serv_free(block);
+  ozr_serv_free_buffers();
+}
 #endif
 
 TEST(memory, a_block_just_short_of_large_serves_no_request_that_it_is_not_aligned_for) {
