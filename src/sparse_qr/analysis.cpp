@@ -174,11 +174,10 @@ class analysis {
     I most_neighbours = 1;
     for (I vertex = 0; vertex < positions_; ++vertex)
       most_neighbours = std::max(most_neighbours, graph_start_[vertex + 1] - graph_start_[vertex]);
-    tembrix::ordering_options<I> options;
     // Columns that meet a good part of the others come last, if they have 20 times the usual neighbours.
-    if (most_neighbours >= positions_ / 8) options.pruning_factor = 200;
-    const I error = tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(), options,
-                                                vertex_at, position);
+    const I pruning_factor = most_neighbours >= positions_ / 8 ? 200 : 0;
+    const I error = tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(),
+                                                pruning_factor, vertex_at, position);
     graph_start_ = {};
     graph_ = {};
     return error == 0;

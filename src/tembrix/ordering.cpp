@@ -14,6 +14,7 @@
 #include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
+#include "src/tembrix/row_lists.h"
 #include "src/tembrix/symbolic.h"
 
 namespace ozr::tembrix {
@@ -381,20 +382,46 @@ bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark)
   return widest > surface / 2 && widest < 3 * surface;
 }
 
+// A dissection for a factorisation. Indices of half the width take less time, above all on several threads.
+template <class Int>
+Int dissect_to_factorise(Int n, const Int* start, const Int* neighbours, Int pruning_factor, Int* perm,
+                         Int* iperm) {
+  using narrow = std::int32_t;
+  if constexpr (sizeof(Int) > sizeof(narrow)) {
+    if (fits<narrow>(n + start[n])) {
+      const workspace<narrow> words(3 * n + 1 + start[n]);
+      if (!words) return step_status::no_memory;
+      narrow *const starts = words.data(), *const vertex_at = starts + n + 1, *const position = vertex_at + n,
+                    *const lists = position + n;
+      std::copy_n(start, n + 1, starts);
+      std::copy_n(neighbours, start[n], lists);
+      const narrow error = dissect_to_factorise<narrow>(
+          static_cast<narrow>(n), starts, lists, static_cast<narrow>(pruning_factor), vertex_at, position);
+      std::copy_n(vertex_at, n, perm);
+      std::copy_n(position, n, iperm);
+      return error;
+    }
+  }
+  // Minimum degree keeps up with a dissection that far. What it loses in small parts of a large graph is next to
+  // nothing beside the work above them.
+  constexpr Int most_leaves = 256;
+  ordering_options<Int> options;
+  options.leaf_vertices = std::max<Int>(2 * most_leaf_vertices, n / most_leaves);
+  options.pruning_factor = pruning_factor;
+  Int unused_tree[4];
+  return nested_dissection(n, start, neighbours, options, Int{1}, perm, iperm, unused_tree);
+}
+
 }  // namespace
 
 template <class Int>
-Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ordering_options<Int>& options,
-                       Int* perm, Int* iperm) {
-  Int error = 0;
-  Int unused_tree[4];
-  // Minimum degree keeps up with a dissection that far.
-  ordering_options<Int> dissection_options = options;
-  dissection_options.leaf_vertices = 2 * most_leaf_vertices;
+Int order_to_factorise(Int n, const Int* start, const Int* neighbours, Int pruning_factor, Int* perm,
+                       Int* iperm) {
   const graph_view<Int> graph{n, start, neighbours};
   if (is_large_mesh_in_space(graph, perm, iperm))
-    return nested_dissection(n, start, neighbours, dissection_options, Int{1}, perm, iperm, unused_tree);
+    return dissect_to_factorise(n, start, neighbours, pruning_factor, perm, iperm);
 
+  Int error = 0;
   double operations = 0;
   partitioner::minimum_degree(n, start, neighbours, perm, &operations, &error);
   if (error) return error;
@@ -404,7 +431,7 @@ Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ord
   const workspace<Int> dissected(2 * std::int64_t{n}), work(6 * std::int64_t{n});
   if (!dissected || !work) return step_status::no_memory;
   Int *const row_at = dissected.data(), *const position = row_at + n;
-  error = nested_dissection(n, start, neighbours, dissection_options, Int{1}, row_at, position, unused_tree);
+  error = dissect_to_factorise(n, start, neighbours, pruning_factor, row_at, position);
   if (error) return error;
   if (operations_of<Int>(graph, row_at, position, work.data()) < operations) {
     std::copy_n(row_at, n, perm);
@@ -416,7 +443,7 @@ Int order_to_factorise(Int n, const Int* start, const Int* neighbours, const ord
 #define OZR_EXPORT_ORDERING(mark, Int)                                                                       \
   template Int nested_dissection(Int, const Int*, const Int*, const ordering_options<Int>&, Int, Int*, Int*, \
                                  Int*);                                                                      \
-  template Int order_to_factorise(Int, const Int*, const Int*, const ordering_options<Int>&, Int*, Int*);    \
+  template Int order_to_factorise(Int, const Int*, const Int*, Int, Int*, Int*);                             \
   extern "C" OZR_API void ozr_pds_##mark##metis_nodend_tembrix_hvy(                                          \
       const Int* n, Int* start, Int* neighbours, const Int* numbering, const Int* options, Int* perm,        \
       Int* iperm, const Int*, Int* tree, Int* parts, Int* error) {                                           \

@@ -72,8 +72,8 @@ TEST(MinimumDegree, GivesWayToADissectionWhereThatPays) {
     const adjacency<i64> graph = edges.lists<i64>();
     const i64 n = graph.vertices();
     std::vector<i64> perm(n), iperm(n);
-    ASSERT_EQ(tembrix::order_to_factorise<i64>(n, graph.start.data(), graph.neighbours.data(), {},
-                                               perm.data(), iperm.data()),
+    ASSERT_EQ(tembrix::order_to_factorise<i64>(n, graph.start.data(), graph.neighbours.data(), 0, perm.data(),
+                                               iperm.data()),
               0);
     ASSERT_TRUE(is_permutation(perm));
     for (i64 k = 0; k < n; ++k) ASSERT_EQ(iperm[perm[k]], k);

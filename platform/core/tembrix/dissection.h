@@ -71,7 +71,7 @@ class multilevel_bisection {
 
  private:
   static constexpr Int coarsest = 120;
-  static constexpr int grown_halves = 8;
+  static constexpr int grown_halves = 4;
   static constexpr Int single = -1;
 
   Int random_below(Int bound) {
@@ -176,6 +176,7 @@ bool is_regular(const graph_view<Int>& graph) {
 // levels of a search, which would lose on others.
 template <class Int>
 bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_t seed) {
+  constexpr double most_refined = 1.4;  // times the best separator: heavier ones seldom catch up
   multilevel_bisection<Int> multilevel(graph, seed);
   bisection best = multilevel.bisect(graph);
   const auto keep_better = [&](bisection other) {
@@ -187,6 +188,10 @@ bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_
   // The levels are those of the graph itself, from the first outlying vertex that is found. Pairs would bend
   // them: on a cube of 60^3 they then miss the diagonal plane, and the factor costs 1.7 times as much.
   bisection by_levels = cut_by_levels(graph, 0);
+  const auto weight = [&](const bisection& sides) {
+    return static_cast<double>(weigh(graph, sides.data())[separator]);
+  };
+  if (weight(by_levels) > most_refined * weight(best)) return best;
   one_sided_refinement(graph, true).refine(by_levels);
   multilevel.refine(graph, by_levels.data());
   keep_better(std::move(by_levels));

@@ -104,7 +104,7 @@ class separator_refinement {
   static constexpr int most_passes = 8;
   static constexpr side both_sides = separator;
   // A pass ends after so many moves without gain, by the size of the separator.
-  static constexpr std::int64_t least_patience = 150, most_patience = 1000;
+  static constexpr std::int64_t least_patience = 50, most_patience = 2000;
 
   // In a pass a vertex is pulled in, moved, and pulled in again, at most.
   struct change {
@@ -114,7 +114,7 @@ class separator_refinement {
 
   bool improve(side growing) {
     growing_ = growing;
-    for (Int i = 0; i < member_count_; ++i) enqueue(members_[i]);
+    for (Int i = 0; i < member_count_; ++i) enqueue(members_[i], [](Int) {});
     const std::int64_t patience = std::clamp<std::int64_t>(3 * member_count_, least_patience, most_patience);
     side_weights best = weights_;
     std::int64_t kept_changes = change_count_ = 0;
@@ -158,9 +158,7 @@ class separator_refinement {
         toward_[other].add(u, -graph_.weight(v));
       } else if (sides_[u] == other) {
         set_side(u, separator);
-        for (const Int x : graph_.around(u))
-          if (sides_[x] == separator) toward_[to].add(x, graph_.weight(u));
-        if (!marked_[u]) enqueue(u);
+        enqueue(u, [&](Int x) { toward_[to].add(x, graph_.weight(u)); });
       }
     }
   }
@@ -172,10 +170,16 @@ class separator_refinement {
     sides_[v] = to;
   }
 
-  // The gain of a move is the weight that leaves the separator less the weight that it pulls in.
-  void enqueue(Int v) {
+  // The gain of a move is the weight that leaves the separator less the weight that it pulls in. What has been moved
+  // waits for the next pass. Calls visit(u) for the neighbours in the separator.
+  template <class Visit>
+  void enqueue(Int v, const Visit& visit) {
     Int beside[3] = {};
-    for (const Int u : graph_.around(v)) beside[sides_[u]] += graph_.weight(u);
+    for (const Int u : graph_.around(v)) {
+      beside[sides_[u]] += graph_.weight(u);
+      if (sides_[u] == separator) visit(u);
+    }
+    if (marked_[v]) return;
     for (const side to : {lower_side, upper_side})
       if (growing_ != opposite(to)) toward_[to].insert(v, graph_.weight(v) - beside[opposite(to)]);
   }

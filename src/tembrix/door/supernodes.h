@@ -51,7 +51,7 @@ workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& p
   workspace<Int> order = needed<Int>(n);
   const workspace<Int> position = needed<Int>(n);
   const auto order_units = [&](Int units, const Int* start, const Int* neighbours, Int* unit_at) {
-    fail_unless(order_to_factorise<Int>(units, start, neighbours, {}, unit_at, position.data()) == 0,
+    fail_unless(order_to_factorise<Int>(units, start, neighbours, 0, unit_at, position.data()) == 0,
                 OZR_TEMBRIX_NO_MEMORY);
   };
   const auto vertices = std::views::iota(Int{0}, graph.vertices);
