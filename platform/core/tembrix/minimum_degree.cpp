@@ -210,10 +210,12 @@ void elimination_graph<Index>::update_members(Index pivot) {
     }
     const Index elements = to - member.start, first_vertex = to;
     for (Index p = member.start + member.elements; p < member.start + member.length; ++p) {
-      const Index u = lists_[p];
-      if (nodes_[u].weight <= 0) continue;
-      outside += nodes_[u].weight;
-      hash += lists_[to++] = u;
+      // Whether it's still there can't be foreseen, so this has no branches.
+      const Index u = lists_[p], weight = nodes_[u].weight, stays_listed = weight > 0;
+      outside += weight * stays_listed;
+      hash += u * stays_listed;
+      lists_[to] = u;
+      to += stays_listed;
     }
     if (to == member.start && !stays(v)) {
       // Eliminating it next adds nothing.
