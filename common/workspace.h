@@ -50,6 +50,13 @@ class workspace {
   T* begin() const { return data_; }
   T* end() const { return data_ + count_; }
 
+  // Gives back what lies behind the first `count` elements.
+  void shrink(std::int64_t count) {
+    void* const shorter = core::reallocate(data_, std::max<std::int64_t>(count * sizeof(T), 1));
+    if (shorter) data_ = static_cast<T*>(shorter);
+    count_ = count;
+  }
+
   // Hands the block to a new owner, who gives it back to the core's allocator.
   [[nodiscard]] T* release_to_owner() { return std::exchange(data_, nullptr); }
 

@@ -199,7 +199,8 @@ enum class result_pass : std::int32_t {
   count,    // row_start[i + 1] becomes the number of entries in row i
   columns,  // from here on row_start is complete
   values,   // for the columns that are there, in whatever order
-  all
+  all,
+  at_once  // all of it with row_start, of which only the first number is there
 };
 
 // The rows of a sparse result C. All counts, starts and columns are relative to its own base, and its blocks
@@ -238,13 +239,13 @@ struct triple_product {
   T* row_values = nullptr;  // for the passes with values
 };
 
-// C := alpha A + B, in the passes `count` and `all`. Every entry of A stays an entry; one of B is added to
-// the first one of A that has its column, or becomes an entry itself. With sorted rows in both the result is
-// sorted, and needs no marks.
+// C := alpha A + B, in the passes `count` and `all`, or `at_once` for all rows. Every entry of A stays an entry; one
+// of B is added to the first one of A that has its column, or becomes an entry itself. With sorted rows in both the
+// result is sorted, and needs no marks.
 template <class T, class I>
 struct sparse_sum {
   operand<T, I> a, b;
-  bool sorted;
+  column_order order;  // in the rows of both
   T alpha;
   sparse_result<T, I> c;
 };

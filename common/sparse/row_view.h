@@ -75,6 +75,38 @@ struct row_view {
   }
 };
 
+// How the columns of a row follow each other.
+enum class column_order : std::int32_t {
+  open,
+  sorted,    // some may be there more than once
+  ascending  // none are
+};
+
+// Whether the columns of some rows follow each other in this way. Rows that lie one behind the other are looked at
+// together, since short ones would cost more than their entries.
+template <column_order Order, class I>
+bool follow(const row_view<I>& rows, std::int64_t begin, std::int64_t end) {
+  static_assert(Order != column_order::open);
+  const auto falls = [&](std::int64_t p) {
+    const I before = rows.col_index[p - 1], next = rows.col_index[p];
+    return Order == column_order::sorted ? next < before : next <= before;
+  };
+  if (!rows.contiguous) {
+    for (std::int64_t row = begin; row < end; ++row)
+      for (std::int64_t p = rows.begin(row) + 1, last = rows.end(row); p < last; ++p)
+        if (falls(p)) return false;
+    return true;
+  }
+  const std::int64_t first = rows.begin(begin);
+  std::int64_t count = 0;
+  for (std::int64_t p = first + 1, last = rows.begin(end); p < last; ++p) count += falls(p);
+  for (std::int64_t row = begin + 1; row < end; ++row) {
+    const std::int64_t p = rows.begin(row);
+    count -= p > first && p < rows.begin(row + 1) && falls(p);  // from one row to the next
+  }
+  return count == 0;
+}
+
 // Goes through two sorted rows in the order of columns. Entries of B join the entry of A that was visited
 // last when they have its column.
 template <class I, class VisitA, class VisitB, class Join>

@@ -74,6 +74,14 @@ void* map_block(uint64_t size, uint64_t alignment) {
   return block;
 }
 
+// Gives the pages behind the first `size` bytes back. The block keeps their addresses, for whoever gets it next.
+void empty_end(void* block, uint64_t size) {
+  const block_head& head = head_of(block);
+  if (!head.mapped) return;
+  const uint64_t unit = head.size >= huge_block ? huge_page : page, kept = (size + unit - 1) & ~(unit - 1);
+  if (kept < head.size) madvise(static_cast<char*>(block) + kept, head.size - kept, MADV_DONTNEED);
+}
+
 void give_back(void* block) {
   if (!block) return;
   const auto [memory, mapped, size] = head_of(block);
@@ -336,6 +344,10 @@ void* ozr_serv_calloc(uint64_t number, uint64_t size, int32_t alignment) {
 
 void* ozr_serv_realloc(void* block, uint64_t size) {
   if (!block) return new_block(size, default_alignment);
+  if (!is_sanitized && size <= head_of(block).size) {
+    empty_end(block, size);
+    return block;
+  }
   const uint64_t alignment = uint64_t{1} << std::countr_zero(reinterpret_cast<uint64_t>(block) | page);
   void* moved = new_block(size, alignment);
   if (!moved) return nullptr;

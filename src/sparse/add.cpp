@@ -32,21 +32,33 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
   const bool conjugated = is_complex<T> && op == operation::conj_transposed;
   const operand<T, I> a(format, *a_from, conjugated ? a_from->conj_values : a_from->values);
 
-  const bool sorted = is_sorted<I>(a) && is_sorted<I>(b);
+  const column_order order = std::min(order_of<I>(a), order_of<I>(b));
+  const bool sorted = order != column_order::open;
   // To compare columns takes as long as eight walks over them. Elements are only moved.
   const std::int64_t elements = a.total() * a.entry_size + b.total() * b.entry_size;
   const work_time most = 8 * (index_time<I>(a) + index_time<I>(b)) + transfer_time<T>(4 * elements);
   const std::int64_t parts = result_parts(b.lines, most), base = std::min(a.base, b.base);
   const result_marks<I> marks(parts, sorted ? 0 : b.width);
   if (!marks) return status::no_memory;
+  const auto add_rows = [&](std::int64_t part, const range& rows, sparse_result<T, I> c) {
+    c.marks = marks.of_part(part);
+    core::run(sparse_sum<T, I>{a, b, order, alpha, c}, rows.begin, rows.end);
+  };
   line_arrays<I, T> arrays;
-  const status added =
-      run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, b.lines, base, b.entry_size, arrays,
-                   [&](std::int64_t part, const range& rows, sparse_result<T, I> c) {
-                     c.marks = marks.of_part(part);
-                     core::run(sparse_sum<T, I>{a, b, sorted, alpha, c}, rows.begin, rows.end);
-                   });
-  if (added != status::success) return added;
+  const std::int64_t room = a.total() + b.total();
+  if (parts == 1 && arrays.allocate(b.lines, room, b.entry_size, true)) {
+    arrays.row_start[0] = static_cast<I>(base);
+    add_rows(
+        0, {0, b.lines},
+        {result_pass::at_once, base, arrays.row_start.data(), arrays.col_index.data(), arrays.values.data()});
+    const std::int64_t entries = arrays.row_start[b.lines] - base;
+    arrays.col_index.shrink(entries);
+    arrays.values.shrink(entries * b.entry_size);
+  } else {
+    const status added = run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, b.lines, base,
+                                      b.entry_size, arrays, add_rows);
+    if (added != status::success) return added;
+  }
   return make_result(*a_matrix,
                      {format, static_cast<std::int32_t>(base), b_matrix->rows, b_matrix->columns,
                       b_matrix->storage->block_size, a.blocks_by_columns && b.blocks_by_columns, sorted},

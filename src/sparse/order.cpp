@@ -9,24 +9,34 @@
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {
+namespace {
+
+template <column_order Order, class I>
+bool keep_order(const row_view<I>& lines) {
+  constexpr std::int64_t together = 512;
+  std::atomic<bool> kept{true};  // only a hint to the others to stop, until the loop has ended
+  for_row_ranges(lines.lines, index_time(lines) / 3, [&](std::int64_t begin, std::int64_t end) {
+    for (; begin < end && kept.load(std::memory_order_relaxed); begin += together)
+      if (!follow<Order>(lines, begin, std::min(begin + together, end)))
+        kept.store(false, std::memory_order_relaxed);
+  });
+  return kept.load(std::memory_order_relaxed);
+}
+
+}  // namespace
 
 template <class I>
-bool is_sorted(const row_view<I>& lines) {
-  std::atomic<bool> sorted{true};  // only a hint to the others to stop, until the loop has ended
-  for_row_ranges(lines.lines, index_time(lines) / 3, [&](std::int64_t begin, std::int64_t end) {
-    for (std::int64_t line = begin; line < end && sorted.load(std::memory_order_relaxed); ++line) {
-      const I* const first = lines.col_index + lines.begin(line);
-      if (!std::is_sorted(first, first + lines.length(line))) sorted.store(false, std::memory_order_relaxed);
-    }
-  });
-  return sorted.load(std::memory_order_relaxed);
+column_order order_of(const row_view<I>& lines) {
+  if (keep_order<column_order::ascending>(lines)) return column_order::ascending;
+  return keep_order<column_order::sorted>(lines) ? column_order::sorted : column_order::open;
 }
 
 namespace {
 
 template <class I, class... E>
 void order_lines(const row_view<I>& lines, I* col_index, const companion<E>&... moving) {
-  const work_time walk = element_time<float>(lines), work = is_sorted(lines) ? walk / 4 : 16 * walk;
+  const work_time walk = element_time<float>(lines),
+                  work = keep_order<column_order::sorted>(lines) ? walk / 4 : 16 * walk;
   for_row_ranges(lines.lines, work, [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t line = begin; line < end; ++line) {
       const std::int64_t first = lines.begin(line);
@@ -66,7 +76,7 @@ status ensure_sorted(handle<I>& matrix) {
   if (!matrix.storage) return status::failed;
   storage<I>& own = *matrix.storage;
   if (!has_lines(matrix.format) || own.sorted) return status::success;
-  if (!is_sorted(row_view<I>(matrix))) {
+  if (!keep_order<column_order::sorted>(row_view<I>(matrix))) {
     if (!own.owns_arrays) {
       const status copied = rearrange_lent_arrays(matrix);
       if (copied != status::success) return copied;
@@ -92,8 +102,8 @@ status order(handle<I>* matrix) {
 
 }  // namespace
 
-#define OZR_INSTANTIATE(w, I)                  \
-  template bool is_sorted(const row_view<I>&); \
+#define OZR_INSTANTIATE(w, I)                         \
+  template column_order order_of(const row_view<I>&); \
   template status ensure_sorted(handle<I>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 

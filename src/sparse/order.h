@@ -5,9 +5,9 @@
 
 namespace ozr::sparse {
 
-// Whether no index in any line is smaller than the one before.
+// The strictest order that the indices of all lines keep.
 template <class I>
-bool is_sorted(const row_view<I>& lines);
+column_order order_of(const row_view<I>& lines);
 
 // Makes sure that the lines of the handle's own storage are sorted. Arrays that the caller lent are never
 // reordered: the storage then gets its own. COO handles are left alone. After a failure nothing has changed.

@@ -8,11 +8,13 @@
 
 #include "common/times.h"
 #include "platform/core/sparse/kernels.h"
+#include "platform/core/sparse/row_merger.h"
 
 namespace ozr_core {
 namespace {
 
 using ozr::sparse::block_steps;
+using ozr::sparse::column_order;
 using ozr::sparse::gram_product;
 using ozr::sparse::operand;
 using ozr::sparse::product_around_dense;
@@ -231,7 +233,7 @@ void count_sum(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
   I* const marks = problem.c.marks;
   for (int64_t row = begin; row < end; ++row) {
     int64_t count = a.length(row);
-    if (problem.sorted) {
+    if (problem.order != column_order::open) {
       merge_rows(
           a, b, row, [](int64_t) {}, [&](int64_t) { ++count; }, [](int64_t) {});
     } else {
@@ -287,18 +289,40 @@ void fill_sum(const sparse_sum<T, I>& problem, const Elements& for_each_element,
 
   for (int64_t row = begin; row < end; ++row) {
     const int64_t first = next = c.row_start[row] - c.base;
-    if (problem.sorted) {
+    if (problem.order != column_order::open) {
       merge_rows(a, b, row, append_a, append_b, [&](int64_t q) { add_b(q, next - 1); });
-      continue;
+    } else {
+      for (int64_t p = a.begin(row), last = a.end(row); p < last; ++p) {
+        I& mark = c.marks[a.column(p)];
+        if (mark < first) mark = static_cast<I>(next);
+        append_a(p);
+      }
+      for (int64_t q = b.begin(row), last = b.end(row); q < last; ++q) {
+        const int64_t place = c.marks[b.column(q)];
+        place < first ? append_b(q) : add_b(q, place);
+      }
     }
-    for (int64_t p = a.begin(row), last = a.end(row); p < last; ++p) {
-      I& mark = c.marks[a.column(p)];
-      if (mark < first) mark = static_cast<I>(next);
-      append_a(p);
-    }
-    for (int64_t q = b.begin(row), last = b.end(row); q < last; ++q) {
-      const int64_t place = c.marks[b.column(q)];
-      place < first ? append_b(q) : add_b(q, place);
+    if (c.pass == result_pass::at_once) c.row_start[row + 1] = static_cast<I>(next + c.base);
+  }
+}
+
+// Rows of single elements that can be merged as they are stored.
+template <class T, class I>
+void add_ascending(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
+  const sparse_result<T, I>& c = problem.c;
+  const auto row_of = [](const operand<T, I>& of, int64_t row) {
+    const int64_t first = of.begin(row);
+    return sparse_row<T, I>{of.col_index + first, of.values + first, of.length(row)};
+  };
+  row_merger<T, I> merger;
+  int64_t next = c.pass == result_pass::count ? 0 : c.row_start[begin] - c.base;
+  for (int64_t row = begin; row < end; ++row) {
+    const sparse_row<T, I> a = row_of(problem.a, row), b = row_of(problem.b, row);
+    if (c.pass == result_pass::count) {
+      c.row_start[row + 1] = static_cast<I>(merger.count(a, b));
+    } else {
+      next += merger.add(a, b, problem.alpha, c.col_index + next, c.values + next);
+      if (c.pass == result_pass::at_once) c.row_start[row + 1] = static_cast<I>(next + c.base);
     }
   }
 }
@@ -306,6 +330,8 @@ void fill_sum(const sparse_sum<T, I>& problem, const Elements& for_each_element,
 template <class T, class I>
 void add_rows(const sparse_sum<T, I>& problem, int64_t begin, int64_t end) {
   const operand<T, I>& a = problem.a;
+  if (problem.order == column_order::ascending && a.block_size == 1 && a.base == problem.b.base)
+    return add_ascending(problem, begin, end);
   if (problem.c.pass == result_pass::count) return count_sum(problem, begin, end);
   if (a.block_size == 1) return fill_sum(problem, single_elements(), begin, end);
   fill_sum(problem, elements_of_blocks{a.block_size, result_steps(a, problem.b)}, begin, end);

@@ -8,8 +8,10 @@
 
 #include "common/element.h"
 #include "common/sparse/row_sort.h"
+#include "common/sparse/row_view.h"
 #include "common/workspace.h"
 #include "ozr/spblas.h"
+#include "platform/core/sparse/row_merger.h"
 
 namespace ozr_core::spblas {
 namespace {
@@ -29,6 +31,14 @@ struct csr_rows {
   void for_each(int64_t i, const Visit& visit) const {
     const int64_t end = start[i] - start[0];
     for (int64_t p = start[i - 1] - start[0]; p < end; ++p) visit(columns[p], values ? values[p] : T(0));
+  }
+  sparse_row<T, I> row(int64_t i) const {
+    const int64_t first = start[i - 1] - start[0];
+    return {columns + first, values ? values + first : nullptr, start[i] - start[i - 1]};
+  }
+  bool ascends(int64_t rows) const {
+    const ozr::sparse::row_view<I> lines(rows, 0, start[0], start, columns);
+    return ozr::sparse::follow<ozr::sparse::column_order::ascending>(lines, 0, rows);
   }
 };
 
@@ -110,6 +120,11 @@ struct result {
 
   bool sizes_only() const { return request == 1; }
   bool starts_given() const { return request > 1; }
+  // Entries that there may be. The last row pointer is one more than that.
+  int64_t most() const {
+    constexpr int64_t countable = std::numeric_limits<I>::max() - int64_t{1};
+    return sizes_only() ? countable : std::min<int64_t>(capacity, countable);
+  }
   csr_rows<T, I> input(const T* a, const I* ja, const I* ia) const {
     return {sizes_only() ? nullptr : a, ja, ia};
   }
@@ -120,41 +135,61 @@ struct result {
   }
 };
 
-// Forms all rows of C with the terms that add_row(i, sum) supplies. Returns info.
-template <class T, class I, class AddRow>
-I form(const result<T, I>& c, int64_t rows, int64_t columns, bool sorted, const AddRow& add_row) {
-  row_sum<T, I> sum(columns);
-  if (!sum) return c.refuse(rows);
-  // The last row pointer is one more than the number of entries.
-  constexpr int64_t most = std::numeric_limits<I>::max() - int64_t{1};
-  const int64_t capacity = c.sizes_only() ? most : std::min<int64_t>(c.capacity, most);
+// Forms all rows of C. form_row(i, place, room) returns how many entries row i has. It writes them to their place when
+// they are no more than the room. Returns info.
+template <class T, class I, class FormRow>
+I form(const result<T, I>& c, int64_t rows, const FormRow& form_row) {
   int64_t used = 0;
   if (!c.starts_given()) c.start[0] = 1;
   for (int64_t i = 1; i <= rows; ++i) {
-    sum.start(i);
-    add_row(i, sum);
     if (c.starts_given()) used = c.start[i - 1] - c.start[0];
-    if (sum.count() > (c.starts_given() ? c.start[i] - c.start[i - 1] : capacity - used)) {
+    const int64_t room = c.starts_given() ? c.start[i] - c.start[i - 1] : c.most() - used;
+    const int64_t count = form_row(i, used, room);
+    if (count > room) {
       if (!c.starts_given()) std::fill(c.start + i, c.start + rows + 1, c.start[i - 1]);
       return i;
     }
-    if (!c.sizes_only()) {
-      if (sorted) sum.sort();
-      sum.copy_to(c.columns + used, c.values + used);
-    }
-    used += sum.count();
+    used += count;
     if (!c.starts_given()) c.start[i] = used + 1;
   }
   return 0;
 }
 
+// The same with the terms that add_row(i, sum) supplies.
+template <class T, class I, class AddRow>
+I add_up(const result<T, I>& c, int64_t rows, int64_t columns, bool sorted, const AddRow& add_row) {
+  row_sum<T, I> sum(columns);
+  if (!sum) return c.refuse(rows);
+  return form(c, rows, [&](int64_t i, int64_t place, int64_t room) {
+    sum.start(i);
+    add_row(i, sum);
+    if (!c.sizes_only() && sum.count() <= room) {
+      if (sorted) sum.sort();
+      sum.copy_to(c.columns + place, c.values + place);
+    }
+    return sum.count();
+  });
+}
+
 // C := A + beta B, with sorted rows.
 template <class T, class I>
 I add(const result<T, I>& c, int64_t rows, const csr_rows<T, I>& a, T beta, const csr_rows<T, I>& b) {
+  if (rows > 0 && a.ascends(rows) && b.ascends(rows)) {
+    row_merger<T, I> merger;
+    const int64_t end = c.starts_given() ? c.start[rows] - c.start[0] : c.most();
+    return form(c, rows, [&](int64_t i, int64_t place, int64_t room) {
+      const sparse_row<T, I> left = b.row(i), right = a.row(i);
+      // Rows to come may be written over.
+      const bool surely_fits = left.length + right.length <= end - place;
+      const int64_t count = c.sizes_only() || !surely_fits ? merger.count(left, right) : 0;
+      if (c.sizes_only() || count > room) return count;
+      return merger.add(left, right, beta, c.columns + place, c.values + place);
+    });
+  }
   int64_t columns = 0;
   for (const csr_rows<T, I>& terms : {a, b})
     for (int64_t p = 0; p < terms.entries(rows); ++p) columns = std::max<int64_t>(columns, terms.columns[p]);
-  return form(c, rows, columns, true, [&](int64_t i, row_sum<T, I>& sum) {
+  return add_up(c, rows, columns, true, [&](int64_t i, row_sum<T, I>& sum) {
     a.for_each(i, [&](int64_t j, T value) { sum.add(j, value); });
     b.for_each(i, [&](int64_t j, T value) { sum.add(j, beta * value); });
   });
@@ -171,7 +206,7 @@ I add_transposed(const result<T, I>& c, bool conjugated, int64_t m, int64_t n, c
 // C := A B, with k columns.
 template <class T, class I>
 I multiply(const result<T, I>& c, int64_t rows, int64_t k, const csr_rows<T, I>& a, const csr_rows<T, I>& b) {
-  return form(c, rows, k, false, [&](int64_t i, row_sum<T, I>& sum) {
+  return add_up(c, rows, k, false, [&](int64_t i, row_sum<T, I>& sum) {
     a.for_each(i, [&](int64_t l, T factor) {
       b.for_each(l, [&](int64_t j, T value) { sum.add(j, factor * value); });
     });
