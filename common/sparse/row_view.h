@@ -98,7 +98,7 @@ bool follow(const row_view<I>& rows, std::int64_t begin, std::int64_t end) {
     return true;
   }
   const std::int64_t first = rows.begin(begin);
-  std::int64_t count = 0;
+  I count = 0;  // as wide as an index: vectors hold more of them
   for (std::int64_t p = first + 1, last = rows.begin(end); p < last; ++p) count += falls(p);
   for (std::int64_t row = begin + 1; row < end; ++row) {
     const std::int64_t p = rows.begin(row);

@@ -117,20 +117,25 @@ void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t 
   a.blocks_by_columns ? add_up.template operator()<true>() : add_up.template operator()<false>();
 }
 
-// The same for single real elements. Long rows are added up in four places, or each product would wait for the sum of
-// those before it.
+// The same for single elements. Long rows are added up in four places, or each product would wait for the sum of those
+// before it. The sums of short ones are formed at the same time anyway.
 template <class T, class I>
 void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end) {
-  const operand<T, I>& a = p.a;
-  const T *const values = a.values, *const x = p.in - a.base;
-  const I* const column = a.col_index;
+  constexpr int64_t long_row = 8;
+  // Written elements could be parts of the record, as far as the compiler knows. It would load them again for each row.
+  const T *const values = p.a.values, *const x = p.in - p.a.base;
+  const I *const column = p.a.col_index, *const row_start = p.a.row_start, *const row_end = p.a.row_end;
+  const int64_t base = p.a.base;
+  const T alpha = p.alpha, beta = p.beta;
+  const bool is_scaled = alpha != T(1), is_added = beta != T(0);
+  T* const out = p.out;
   for (int64_t row = begin; row < end; ++row) {
-    int64_t q = a.begin(row);
-    const int64_t last = a.end(row);
+    int64_t q = row_start[row] - base;
+    const int64_t last = row_end[row] - base;
     __builtin_prefetch(column + q + prefetched_ahead);
     __builtin_prefetch(values + q + prefetched_ahead);
     T sum(0);
-    if (last - q >= 4) {
+    if (last - q >= long_row) {
       T sums[4] = {};
       for (; q + 4 <= last; q += 4) {
         for (int k = 0; k < 4; ++k) sums[k] += values[q + k] * x[alone(column[q + k])];
@@ -138,8 +143,8 @@ void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end)
       sum = (sums[0] + sums[1]) + (sums[2] + sums[3]);
     }
     for (; q < last; ++q) sum += values[q] * x[alone(column[q])];
-    sum *= p.alpha;
-    p.out[row] = p.beta == T(0) ? sum : sum + p.beta * p.out[row];
+    if (!ozr::is_complex<T> || is_scaled) sum *= alpha;
+    out[row] = is_added ? sum + ozr::times(beta, out[row]) : sum;
   }
 }
 
@@ -150,7 +155,6 @@ bool multiply_by_size(const dense_product<T, I>& p, int64_t begin, int64_t end) 
   if (!is_plain || p.columns != 1 || p.by_rows) return false;
   switch (p.a.block_size) {
     case 1:
-      if constexpr (ozr::is_complex<T>) return false;
       return multiply_elements(p, begin, end), true;
     case 2:
       return multiply_small_blocks<2>(p, begin, end), true;

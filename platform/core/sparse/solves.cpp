@@ -62,8 +62,8 @@ void solve_blocks(const dense_solve<T, I>& s, int64_t column) {
   }
 }
 
-// Solves with a triangle of single real elements and one right-hand side. Elements that count are taken in runs: a sorted
-// row has one, and the processor foresees all but its end.
+// Solves with a triangle of single elements and one right-hand side. Elements that count are taken in runs: a sorted row
+// has one, and the processor foresees all but its end.
 template <bool Transposed, class T, class I>
 void solve_vector(const dense_solve<T, I>& s, T* y) {
   const operand<T, I>& a = s.a;
@@ -100,11 +100,10 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
     for (int64_t column = begin; column < end; ++column) solve_blocks(s, column);
     return;
   }
-  if constexpr (!ozr::is_complex<T>) {
-    // Only where there is no other column: what a column gets mustn't depend on how they are shared out.
-    if (s.a.block_size == 1 && s.how.type == matrix_type::triangular && !s.by_rows && end == 1)
-      return transposes(s.how.op) ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
-  }
+  // Only where there is no other column: what a column gets mustn't depend on how they are shared out.
+  const bool conjugated = ozr::is_complex<T> && conjugates(s.how.op);
+  if (s.a.block_size == 1 && s.how.type == matrix_type::triangular && !conjugated && !s.by_rows && end == 1)
+    return transposes(s.how.op) ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
   const spblas::request ask = spblas::request_of(s.how, s.by_rows);
   const int64_t order = s.a.lines * s.a.block_size;
   const auto run = [&](const auto& matrix) {
