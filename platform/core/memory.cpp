@@ -31,7 +31,9 @@ std::atomic<int64_t> requests{0}, live_blocks{0}, refused_request{0};
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
-constexpr uint64_t huge_block = 2 * huge_page;  // from here on blocks fill whole huge pages
+// From here on blocks fill whole huge pages, and waste half of their size at most. On some virtual machines each page
+// costs microseconds when it is first touched, however small.
+constexpr uint64_t huge_block = 3 * huge_page / 2;
 // Longer blocks are mapped, each for itself. The system's allocator would keep megabytes for every thread that had some.
 constexpr uint64_t longest_small_block = uint64_t{1} << 17;
 #ifdef __SANITIZE_ADDRESS__
@@ -203,7 +205,9 @@ class small_blocks {
     const bool has_page = reinterpret_cast<uint64_t>(block) % page == 0;
     const attempt held(taken_);
     freed_blocks& freed = lists_[has_page][size_list(size)];
-    if (!held || freed.count * (has_page ? std::max(size, page) : size) > most_kept) return false;
+    const uint64_t kept = freed.count * (has_page ? std::max(size, page) : size);
+    // The indices of a sparse matrix often take as much as its values.
+    if (!held || (freed.count > 1 && kept > most_kept)) return false;
     ++freed.count;
     *static_cast<void**>(block) = std::exchange(freed.first, block);
     return true;

@@ -1,5 +1,8 @@
 // Products and sums of two sparse matrices.
+#include <limits>
+#include <map>
 #include <memory>
+#include <string>
 
 #include "common/sparse/row_view.h"
 #include "tests/sparse/readings.h"
@@ -177,6 +180,37 @@ TEST(SparseResults, SumsKeepRepeatedColumns) {
     EXPECT_EQ(std::vector<double>(values, values + made.nnz), sum.values);
     for (call::matrix* matrix : {left, right, result}) call::destroy(matrix);
   }
+}
+
+// How rows are merged depends on those before them. What comes out mustn't, not even the sign of a zero.
+TYPED_TEST(SparseResults, EqualRowsHaveEqualSums) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  constexpr std::int64_t kinds = 5, rows = 400, width = 30;
+  // One row again and again, then others in between.
+  const auto kind_of = [](std::int64_t row) { return row / 50 % 2 == 0 ? 1 : row * row % kinds; };
+  const dense<T> left = random_matrix<T>(kinds, width, 9, 1), right = random_matrix<T>(kinds, width, 9, 2);
+  dense<T> a(rows, width), b(rows, width);
+  for (std::int64_t i = 0; i < rows; ++i) {
+    for (std::int64_t j = 0; j < width; ++j) {
+      a(i, j) = left(kind_of(i), j) / T(7);
+      b(i, j) = right(kind_of(i), j) / T(3);
+    }
+    a(i, 0) = std::numeric_limits<ozr::real_of<T>>::denorm_min();  // its product is -0
+  }
+  const held_matrix<T, I> held_a(a, {.is_sorted = true}), held_b(b, {.is_sorted = true});
+  typename call::matrix* sum = nullptr;
+  ASSERT_EQ(call::add(OZR_SPARSE_PLAIN, held_a, T(-0.3), held_b, &sum), 0);
+  const storage<I>& made = *sum->storage;
+  const T* const values = static_cast<const T*>(made.values);
+  std::map<std::int64_t, std::string> bits;
+  for (std::int64_t i = 0; i < rows; ++i) {
+    const std::string own(reinterpret_cast<const char*>(values + made.row_start[i]),
+                          reinterpret_cast<const char*>(values + made.row_start[i + 1]));
+    ASSERT_EQ(bits.try_emplace(kind_of(i), own).first->second, own) << i;
+  }
+  call::destroy(sum);
 }
 
 TYPED_TEST(SparseResults, ProductsIntoDenseMatricesEqualDenseOnes) {

@@ -70,13 +70,20 @@ struct operands {
   csr<T, I> a, b;
   std::int64_t rows, columns;
 
-  operands(bool adds, char trans) : adds(adds), trans(trans), a({}, 0, 0), b({}, 0, 0) {
+  // In sorted rows no column stands twice.
+  operands(bool adds, char trans, bool sorted = false) : adds(adds), trans(trans), a({}, 0, 0), b({}, 0, 0) {
     constexpr std::int64_t m = 9, n = 6, k = 7;
     const bool plain = trans == 'N';
     rows = adds || plain ? m : n;
     columns = adds ? n : k;
-    const auto make = [](std::int64_t m, std::int64_t n, unsigned seed) {
-      return csr<T, I>(random_entries<T>(m, n, seed), m, n);
+    const auto make = [&](std::int64_t m, std::int64_t n, unsigned seed) {
+      entries<T> all = random_entries<T>(m, n, seed);
+      const auto place = [](const auto& entry) { return std::pair(entry.i, entry.j); };
+      if (sorted) {
+        std::ranges::sort(all, {}, place);
+        all.erase(std::ranges::unique(all, {}, place).begin(), all.end());
+      }
+      return csr<T, I>(all, m, n);
     };
     a = make(m, n, 1);
     b = adds ? plain ? make(m, n, 2) : make(n, m, 2) : plain ? make(n, k, 2) : make(m, k, 2);
@@ -113,9 +120,11 @@ void for_each_operation(const Check& check) {
   for_all_kinds([&]<class T, class I>() {
     for (const bool adds : {true, false}) {
       for (const char trans : {'N', 'T', 'C'}) {
-        SCOPED_TRACE(testing::Message() << (adds ? "sum, " : "product, ") << trans);
-        operands<T, I> of(adds, trans);
-        check(of);
+        for (const bool sorted : {false, true}) {
+          SCOPED_TRACE(testing::Message() << (adds ? "sum, " : "product, ") << trans << sorted);
+          operands<T, I> of(adds, trans, sorted);
+          check(of);
+        }
       }
     }
   });
