@@ -8,6 +8,7 @@
 
 #include "bench/short_rows.h"
 #include "bench/sparse_matrices.h"
+#include "bench/sums.h"
 #include "ozr/service.h"
 #include "platform/wvt/wvt.h"
 
@@ -177,15 +178,23 @@ OZR_MEASURE(sum)->Arg(1)->Arg(8);
 #undef OZR_MEASURE
 
 // On one thread, as the plain loops run.
-std::shared_ptr<ozr_sparse_matrix_i8> handle_of(short_rows& a) {
+std::shared_ptr<ozr_sparse_matrix_i8> handle_of(std::int64_t order, std::vector<std::int64_t>& row_start,
+                                                std::vector<std::int64_t>& column,
+                                                std::vector<double>& values) {
   ozr_sparse_matrix_i8* handle = nullptr;
-  ozr_sparse_d_create_csr_i8(&handle, 0, a.order, a.order, a.row_start.data(), a.row_start.data() + 1,
-                             a.column.data(), a.values.data());
+  ozr_sparse_d_create_csr_i8(&handle, 0, order, order, row_start.data(), row_start.data() + 1, column.data(),
+                             values.data());
   ozr_serv_set_num_threads_local(1);
   return {handle, [](ozr_sparse_matrix_i8* matrix) {
             ozr_serv_set_num_threads_local(0);
             ozr_sparse_destroy_i8(matrix);
           }};
+}
+std::shared_ptr<ozr_sparse_matrix_i8> handle_of(short_rows& a) {
+  return handle_of(a.order, a.row_start, a.column, a.values);
+}
+std::shared_ptr<ozr_sparse_matrix_i8> handle_of(summands::matrix& a) {
+  return handle_of(summands::order, a.row_start, a.column, a.values);
 }
 
 const bool added_short_rows =
@@ -194,21 +203,20 @@ const bool added_short_rows =
                          return
                              [&a, handle = handle_of(a)] { multiply(handle.get(), a.x.data(), a.y.data()); };
                        }) &&
-    measure_short_rows("trsv",
-                       [](short_rows& a) {
-                         return [&a, handle = handle_of(a)] {
-                           ozr_sparse_d_trsv_i8(
-                               OZR_SPARSE_PLAIN, 1, handle.get(),
-                               {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL},
-                               a.x.data(), a.y.data());
-                         };
-                       }) &&
-    measure_short_rows("add", [](short_rows& a) {
-      return [handle = handle_of(a)] {
-        ozr_sparse_matrix_i8* result = nullptr;
-        ozr_sparse_d_add_i8(OZR_SPARSE_PLAIN, handle.get(), 2, handle.get(), &result);
-        ozr_sparse_destroy_i8(result);
+    measure_short_rows("trsv", [](short_rows& a) {
+      return [&a, handle = handle_of(a)] {
+        ozr_sparse_d_trsv_i8(OZR_SPARSE_PLAIN, 1, handle.get(),
+                             {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL},
+                             a.x.data(), a.y.data());
       };
     });
+
+const bool added_sums = measure_sums([](summands& of) {
+  return [a = handle_of(of.a), b = handle_of(of.b)] {
+    ozr_sparse_matrix_i8* result = nullptr;
+    ozr_sparse_d_add_i8(OZR_SPARSE_PLAIN, a.get(), 2, b.get(), &result);
+    ozr_sparse_destroy_i8(result);
+  };
+});
 
 }  // namespace

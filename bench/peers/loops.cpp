@@ -1,9 +1,11 @@
 // The same products by plain loops.
 #include <memory>
 
+#include "bench/peers/kept_memory.h"
 #include "bench/short_rows.h"
 #include "bench/sparse_products.h"
 #include "bench/stored_products.h"
+#include "bench/sums.h"
 
 namespace {
 
@@ -112,30 +114,31 @@ void solve_short_rows(short_rows& a) {
     a.y[row] = sum / a.values[p];
   }
 }
-// 2 A + A, by merging rows: once to count entries, once to fill them in.
-void add_short_rows(const short_rows& a) {
+// By merging rows: once to count entries, once to fill them in.
+void add(const summands::matrix& a, const summands::matrix& b) {
+  constexpr std::int64_t order = summands::order;
   const auto merge = [&](std::int64_t row, const auto& put) {
-    const std::int64_t end = a.row_start[row + 1];
-    std::int64_t p = a.row_start[row], q = p;
-    while (p < end || q < end) {
-      const bool left = q == end || (p < end && a.column[p] <= a.column[q]);
-      const bool right = p == end || (q < end && a.column[q] <= a.column[p]);
-      put(a.column[left ? p : q], (left ? 2 * a.values[p] : 0) + (right ? a.values[q] : 0));
+    const std::int64_t a_end = a.row_start[row + 1], b_end = b.row_start[row + 1];
+    std::int64_t p = a.row_start[row], q = b.row_start[row];
+    while (p < a_end || q < b_end) {
+      const bool left = q == b_end || (p < a_end && a.column[p] <= b.column[q]);
+      const bool right = p == a_end || (q < b_end && b.column[q] <= a.column[p]);
+      put(left ? a.column[p] : b.column[q], (left ? 2 * a.values[p] : 0) + (right ? b.values[q] : 0));
       p += left;
       q += right;
     }
   };
-  const std::unique_ptr<std::int64_t[]> starts(new std::int64_t[a.order + 1]);
+  const std::unique_ptr<std::int64_t[]> starts(new std::int64_t[order + 1]);
   std::int64_t count = 0;
-  for (std::int64_t row = 0; row < a.order; ++row) {
+  for (std::int64_t row = 0; row < order; ++row) {
     starts[row] = count;
     merge(row, [&](std::int64_t, double) { ++count; });
   }
-  starts[a.order] = count;
+  starts[order] = count;
   const std::unique_ptr<std::int64_t[]> columns(new std::int64_t[count]);
   const std::unique_ptr<double[]> values(new double[count]);
   std::int64_t next = 0;
-  for (std::int64_t row = 0; row < a.order; ++row) {
+  for (std::int64_t row = 0; row < order; ++row) {
     merge(row, [&](std::int64_t column, double value) {
       columns[next] = column;
       values[next++] = value;
@@ -147,8 +150,9 @@ void add_short_rows(const short_rows& a) {
 
 const bool added_short_rows =
     measure_short_rows("mv", [](short_rows& a) { return [&a] { multiply_short_rows(a); }; }) &&
-    measure_short_rows("trsv", [](short_rows& a) { return [&a] { solve_short_rows(a); }; }) &&
-    measure_short_rows("add", [](short_rows& a) { return [&a] { add_short_rows(a); }; });
+    measure_short_rows("trsv", [](short_rows& a) { return [&a] { solve_short_rows(a); }; });
+
+const bool added_sums = measure_sums([](summands& of) { return [&of] { add(of.a, of.b); }; });
 
 const bool added_formats = measure("bsrgemv", multiply_blocks) && measure("coogemv", multiply_entries) &&
                            measure("diagemv", multiply_diagonals) && measure("skymv", multiply_skyline);
