@@ -105,12 +105,12 @@ struct triangle_rows : triangle_pattern<I> {
   const T* values;
 };
 
-// y := alpha inv(D + T) x for a strict triangle T, row by row. Takes all rows at once. x and y may be
+// y := alpha inv(op(D + T)) x for a strict triangle T, row by row. Takes all rows at once. x and y may be
 // the same.
 template <class T, class I>
 struct substitution {
   triangle_rows<T, I> triangle;
-  bool lower;
+  bool lower, transposed;
   bool unit;
   // The entries on the diagonal lie between the triangle and this position of each row. Null: there is one.
   const I* diagonal_edge;
@@ -147,6 +147,8 @@ struct group_update {
 // A step of symmetric Gauss-Seidel: x := x + inv(D) (b - A x) row by row, down and up again. Takes all lines
 // at once. A may have columns without a row; their x isn't changed. A matrix that is symmetric by one of its
 // triangles needs room for another right-hand side.
+//
+// Of a general matrix with sorted rows and a single diagonal entry in each, the positions of these may be given.
 template <class T, class I>
 struct symmetric_sweep {
   operand<T, I> a;
@@ -154,6 +156,7 @@ struct symmetric_sweep {
   const T* b;
   T* x;
   T* rest;
+  const I* diagonal = nullptr;
 };
 
 // x := x + inv((D + L) inv(D) (D + U)) r, for the triangles L and U of the square part of A, which both

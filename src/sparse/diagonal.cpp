@@ -32,6 +32,41 @@ bool needs_factors(const descriptor& how, std::int64_t block_size) {
 // Short arrays that threads have made come back from their caches for the next step.
 constexpr work_time next_step_wait{8};
 
+// Finds the entries on the diagonal where every row is sorted and has a single one, which is the rule. False, at the
+// first row of another kind, when one pass without foresight isn't enough.
+template <class I>
+bool find_single_entries(storage_format format, storage<I>& of) {
+  diagonal_record<I>& record = *of.diagonal;
+  if (record.diag_pos) return !record.lower_end;
+  const row_view<I> rows(format, of);
+  workspace<I> diag_pos = storage_array<I>(rows.lines);
+  if (!diag_pos) return false;
+  std::atomic<bool> are_single{true};
+  for_row_ranges(rows.lines, index_time(rows) - next_step_wait, [&](std::int64_t begin, std::int64_t end) {
+    for (std::int64_t row = begin; row < end && are_single.load(std::memory_order_relaxed); ++row) {
+      const I column = static_cast<I>(row + rows.base);
+      const I* const first = rows.col_index + rows.begin(row);
+      const std::int64_t length = rows.length(row);
+      // The processor can't foresee where the entry stands, so those before it are counted. A step down leaves a sign.
+      I before = length > 0 && first[0] < column, steps = 0;
+      for (std::int64_t k = 1; k < length; ++k) {
+        before += first[k] < column;
+        steps |= first[k] - first[k - 1];
+      }
+      const bool is_single = steps >= 0 && before < length && first[before] == column &&
+                             (before + 1 == length || first[before + 1] != column);
+      if (!is_single) are_single.store(false, std::memory_order_relaxed);
+      diag_pos[row] = static_cast<I>(rows.begin(row)) + before;
+    }
+  });
+  if (!are_single.load(std::memory_order_relaxed)) return false;
+  record.diag_pos = diag_pos.release_to_owner();
+  record.missing_count = 0;
+  record.analysed = of.sorted = 1;
+  return true;
+}
+
+// The same for any rows, as long as they are sorted, with the ends of both triangles.
 template <class I>
 status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
   if (record.diag_pos && record.lower_end && record.upper_start) return status::success;
@@ -76,7 +111,8 @@ workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>&
         continue;
       }
       std::copy_n(values + p * size, size, entry);
-      while (++p < record.upper_start[row]) {
+      const std::int64_t end = record.upper_start ? record.upper_start[row] : p + 1;
+      while (++p < end) {
         std::transform(entry, entry + size, values + p * size, entry, std::plus<>());
       }
     }
@@ -155,16 +191,18 @@ status ensure_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how)
   if (how.type == matrix_type::general || matrix.format == storage_format::csc || !has_lines(matrix.format)) {
     return status::unsupported;
   }
-  const bool is_own = &of == matrix.storage;
-  if (is_own) {
-    const status sorted = ensure_sorted(matrix);
-    if (sorted != status::success) return sorted;
-  }
+  const bool is_own = &of == matrix.storage, reads_values = how.diagonal == diagonal_kind::stored;
   if (!ensure_diagonal_record(of)) return status::no_memory;
   diagonal_record<I>& record = *of.diagonal;
-  const row_view<I> rows(matrix.format, of);
-  status found = find_positions(rows, record);
-  if (found == status::success && how.diagonal == diagonal_kind::stored) {
+  const auto is_found = [&] { return reads_values && find_single_entries(matrix.format, of); };
+  status found = status::success;
+  if (!is_found()) {
+    if (is_own) found = ensure_sorted(matrix);
+    if (found == status::success && !is_found())
+      found = find_positions(row_view<I>(matrix.format, of), record);
+  }
+  if (found == status::success && reads_values) {
+    const row_view<I> rows(matrix.format, of);
     found = with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
       return analyse_values<T>(rows, of, needs_factors(how, rows.block_size), record);
     });
@@ -182,6 +220,24 @@ bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how) {
   const diagonal_record<I>& record = *of.diagonal;
   const bool factored = needs_factors(how, of.block_size);
   return record.missing_count == 0 && (factored ? record.singular_count : record.zero_count) == 0;
+}
+
+template <class T, class I>
+bool find_regular_diagonal(handle<I>& matrix, const descriptor& how) {
+  storage<I>& own = *matrix.storage;
+  const row_view<I> rows(matrix);
+  if (!ensure_diagonal_record(own) || !find_single_entries(matrix.format, own)) return false;
+  if (how.diagonal != diagonal_kind::stored) return true;
+  const T* const values = static_cast<const T*>(own.values);
+  const I* const position = own.diagonal->diag_pos;
+  std::atomic<bool> has_zero{false};
+  for_row_ranges(rows.lines, lines_time<T>(rows.lines, 0) - next_step_wait,
+                 [&](std::int64_t begin, std::int64_t end) {
+                   bool own_zero = false;
+                   for (std::int64_t row = begin; row < end; ++row) own_zero |= values[position[row]] == T{};
+                   if (own_zero) has_zero.store(true, std::memory_order_relaxed);
+                 });
+  return !has_zero.load(std::memory_order_relaxed);
 }
 
 template <class T, class I>
@@ -224,7 +280,8 @@ void lend_diagonal_values(const storage<I>& of, storage<I>* copy) {
   template bool can_divide_by_diagonal(const storage<I>&, const descriptor&);  \
   template void lend_diagonal_values(const storage<I>&, storage<I>*);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
-#define OZR_INSTANTIATE_CHECK(p, T, w, I) \
+#define OZR_INSTANTIATE_CHECK(p, T, w, I)                                \
+  template bool find_regular_diagonal<T>(handle<I>&, const descriptor&); \
   template status check_diagonal<T>(const handle<I>&, const descriptor&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_CHECK)
 

@@ -6,7 +6,7 @@
 namespace ozr::sparse {
 
 // Fills the diagonal record of a CSR or BSR storage of the handle with what a call of this kind reads: the
-// positions; for a stored diagonal also the values, with their reciprocals or, of real blocks in the block
+// positions, for ones with the ends of both triangles; for a stored diagonal also the values, with their reciprocals or, of real blocks in the block
 // types, LU factors. What is there already stays, so calls of every kind can follow each other; ask again
 // before each analysis.
 //
@@ -18,6 +18,12 @@ status ensure_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how)
 // Whether a solve can divide by the stored diagonal that was analysed; if not, callers answer invalid.
 template <class I>
 bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how);
+
+// The least that a solve with a CSR matrix row by row needs: the positions where every row is sorted and stores a single
+// entry on the diagonal, none of them 0 where it is divided by. Answers false for all others, which take one of
+// the functions around this one.
+template <class T, class I>
+bool find_regular_diagonal(handle<I>& matrix, const descriptor& how);
 
 // The same for calls that aren't worth an analysis: answers invalid where they can't divide, and keeps nothing.
 template <class T, class I>

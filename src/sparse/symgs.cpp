@@ -12,9 +12,9 @@ namespace ozr::sparse {
 
 template <class T, class I>
 void step_by_rows(const operand<T, I>& a, const interpretation& read, const gauss_seidel_step<T>& step,
-                  T* rest) {
+                  T* rest, const I* diagonal) {
   spblas::scale(spblas::vector_lines(step.x, a.width), step.alpha);
-  core::run(symmetric_sweep<T, I>{a, read, step.b, step.x, rest}, 0, a.lines);
+  core::run(symmetric_sweep<T, I>{a, read, step.b, step.x, rest, diagonal}, 0, a.lines);
   if (!step.y) return;
   const dense_product<T, I> product{
       .a = a, .how = read, .alpha = T(1), .in = step.x, .beta = T(0), .out = step.y};
@@ -22,8 +22,9 @@ void step_by_rows(const operand<T, I>& a, const interpretation& read, const gaus
   const bool is_shared = is_worth_threads(element_time<T>(a) - take_back_time<T>(a.width));
   is_shared ? multiply(product) : core::run(product, 0, a.lines);
 }
-#define OZR_INSTANTIATE(p, T, w, I) \
-  template void step_by_rows(const operand<T, I>&, const interpretation&, const gauss_seidel_step<T>&, T*);
+#define OZR_INSTANTIATE(p, T, w, I)                                                                        \
+  template void step_by_rows(const operand<T, I>&, const interpretation&, const gauss_seidel_step<T>&, T*, \
+                             const I*);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
 
 namespace {

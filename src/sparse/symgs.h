@@ -19,9 +19,10 @@ template <class T, class I>
 using prepared_step = status(const handle<I>& matrix, const plan_node<I>& plan,
                              const gauss_seidel_step<T>& step);
 
-// Takes the rows one after the other. Where `read` mirrors entries, `rest` is room for a right-hand side.
+// Takes the rows one after the other. Where `read` mirrors entries, `rest` is room for a right-hand side. `diagonal` is
+// that of a symmetric_sweep.
 template <class T, class I>
 void step_by_rows(const operand<T, I>& a, const interpretation& read, const gauss_seidel_step<T>& step,
-                  T* rest = nullptr);
+                  T* rest = nullptr, const I* diagonal = nullptr);
 
 }  // namespace ozr::sparse

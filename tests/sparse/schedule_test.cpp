@@ -30,7 +30,7 @@ struct scheduled {
       col_index.insert(col_index.end(), row.begin(), row.end());
       row_start.push_back(static_cast<std::int32_t>(col_index.size()));
     }
-    EXPECT_EQ(make_schedule(entries(), rows, schedule), status::success);
+    EXPECT_EQ(make_schedule(entries(), rows, true, schedule), status::success);
   }
   triangle_pattern<std::int32_t> entries() const {
     return {row_start.data(), 0, row_start.data() + 1, 0, col_index.data(), 0};

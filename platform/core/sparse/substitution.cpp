@@ -42,8 +42,34 @@ void substitute(const substitution<T, I> s, int64_t rows) {
   }
 }
 
+// The same with the transposed matrix. Each result is taken off the right-hand side of the rows that it meets; what
+// remains of the next row's stays in a register.
+template <bool Down, class T, class I>
+void substitute_transposed(const substitution<T, I> s, int64_t rows) {
+  const auto& triangle = s.triangle;
+  if (s.x != s.y || s.alpha != T(1)) {
+    for (int64_t row = 0; row < rows; ++row) s.y[row] = ozr::times(s.alpha, s.x[row]);
+  }
+  T next{};
+  bool has_next = false;
+  for (int64_t step = 0; step < rows; ++step) {
+    const int64_t row = Down ? step : rows - 1 - step, neighbour = Down ? row + 1 : row - 1;
+    const T scale = s.unit ? T(1) : T(1) / diagonal_element(s, row);
+    const T solved = ozr::times(scale, has_next ? next : s.y[row]);
+    s.y[row] = solved;
+    int64_t first = triangle.begin(row), last = triangle.end(row);
+    const int64_t nearest = Down ? first : last - 1;
+    has_next = first < last && triangle.column(nearest) == neighbour;
+    has_next&& Down ? ++first : last -= has_next;
+    for (int64_t p = first; p < last; ++p) s.y[triangle.column(p)] -= triangle.values[p] * solved;
+    if (has_next) next = s.y[neighbour] - triangle.values[nearest] * solved;
+  }
+}
+
 template <class T, class I>
 void solve(const substitution<T, I>& s, int64_t, int64_t rows) {
+  if (s.transposed)
+    return s.lower ? substitute_transposed<false>(s, rows) : substitute_transposed<true>(s, rows);
   s.lower ? substitute<true>(s, rows) : substitute<false>(s, rows);
 }
 

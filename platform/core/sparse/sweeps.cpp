@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/element.h"
+#include "common/times.h"
 #include "platform/core/sparse/kernels.h"
 
 namespace ozr_core {
@@ -61,8 +62,32 @@ void sweep_once(const sweep_rows<T, I>& rows) {
   }
 }
 
+// One pass over rows with a known diagonal. All that the row before doesn't matter for comes first, and its result stays
+// in a register.
+template <bool Down, class T, class I>
+void sweep_sorted(const symmetric_sweep<T, I> s) {
+  // The last row may have a neighbour among the columns without a row.
+  T neighbour = !Down && s.a.lines < s.a.width ? s.x[s.a.lines] : T{};
+  for (int64_t step = 0; step < s.a.lines; ++step) {
+    const int64_t row = Down ? step : s.a.lines - 1 - step, diagonal = s.diagonal[row];
+    const int64_t begin = s.a.begin(row), end = s.a.end(row), nearest = Down ? diagonal - 1 : diagonal + 1;
+    const T scale = T(1) / s.a.values[diagonal];
+    const bool is_next =
+        nearest >= begin && nearest < end && s.a.column(nearest) == (Down ? row - 1 : row + 1);
+    T rest = s.b[row];
+    const auto subtract = [&](int64_t first, int64_t last) {
+      for (int64_t p = first; p < last; ++p) rest -= s.a.values[p] * s.x[s.a.column(p)];
+    };
+    subtract(begin, diagonal - (Down && is_next));
+    subtract(diagonal + 1 + (!Down && is_next), end);
+    const T before = is_next ? s.a.values[nearest] * scale * neighbour : T{};
+    s.x[row] = neighbour = ozr::times(scale, rest) - before;
+  }
+}
+
 template <class T, class I>
 void sweep(const symmetric_sweep<T, I>& s, int64_t, int64_t) {
+  if (s.diagonal) return sweep_sorted<true>(s), sweep_sorted<false>(s);
   const sweep_rows<T, I> rows{s};
   sweep_once<true>(rows);
   sweep_once<false>(rows);

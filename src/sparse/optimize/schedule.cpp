@@ -23,6 +23,8 @@ namespace {
 
 // The fewest rows of a task, in the order of trying. Shorter ones don't make up for handing their rows over.
 constexpr std::int64_t task_lengths[] = {8192, 2048, 512};
+// From here on threads gain something.
+constexpr double shared_width = 2;
 // Sweeps of this width wait for memory: shorter tasks needn't be tried.
 constexpr double wide_enough = 12;
 // How much wider shorter tasks have to be to make up for their cost.
@@ -90,27 +92,37 @@ struct draft {
 };
 
 // Tells of each row whether no entry shorter than `length` connects a row before it with the row or a
-// later one.
+// later one. Each piece first looks at its own rows alone, then hears how far those of the others reach.
 template <class I>
-void find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t length, bool* is_gap) {
-  const std::int64_t pieces = result_parts(rows / (4 * length));  // each looks beyond its ends
+status find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t length, bool* is_gap) {
+  const work_time walk = 8 * lines_time(rows, 0);
+  const std::int64_t pieces = is_worth_threads(walk) ? threads_worth(walk, thread_budget()) : 1;
+  const workspace<range> reaches(pieces);
+  if (!reaches) return status::no_memory;
   parallel_run(pieces, [&](std::int64_t piece) {
     const range own = share(piece, pieces, rows);
-    std::int64_t reach = -1;
-    for (std::int64_t row = std::max<std::int64_t>(own.begin - length, 0); row < own.end; ++row) {
-      if (row >= own.begin) is_gap[row] = reach < row;
+    range reach = {rows, -1};  // the lowest and the highest row
+    for (std::int64_t row = own.begin; row < own.end; ++row) {
+      is_gap[row] = reach.end < row;
       std::int64_t p = entries.end(row);
       while (p > entries.begin(row) && entries.column(p - 1) >= std::min(row + length, rows)) --p;
-      if (p > entries.begin(row)) reach = std::max(reach, entries.column(p - 1));
+      if (p > entries.begin(row)) reach.end = std::max(reach.end, entries.column(p - 1));
     }
-    reach = rows;
-    for (std::int64_t row = std::min(own.end + length, rows); row-- > own.begin;) {
+    for (std::int64_t row = own.end; row-- > own.begin;) {
       std::int64_t p = entries.begin(row);
       while (p < entries.end(row) && entries.column(p) <= row - length) ++p;
-      if (p < entries.end(row)) reach = std::min(reach, entries.column(p));
-      if (row < own.end) is_gap[row] &= reach >= row;
+      if (p < entries.end(row)) reach.begin = std::min(reach.begin, entries.column(p));
+      is_gap[row] &= reach.begin >= row;
     }
+    reaches[piece] = reach;
   });
+  for (std::int64_t piece = 0; piece < pieces; ++piece) {
+    const auto [lowest, highest] = reaches[piece];
+    const range own = share(piece, pieces, rows);
+    if (highest >= own.end) std::fill(is_gap + own.end, is_gap + highest + 1, false);
+    if (lowest < own.begin) std::fill(is_gap + lowest + 1, is_gap + own.begin, false);
+  }
+  return status::success;
 }
 
 template <class I>
@@ -205,16 +217,25 @@ status estimate_width(draft<I>& made) {
   return status::success;
 }
 
+// How wide the tasks would be if none waited for another one: the longest is one thread's.
 template <class I>
-status make_draft(const triangle_pattern<I>& entries, const bool* is_gap, std::int64_t rows,
-                  std::int64_t length, draft<I>& made) {
-  status done = cut_groups(is_gap, rows, length, made);
-  if (done != status::success) return done;
+double greatest_width(const draft<I>& made) {
+  std::int64_t longest = 0;
+  for (std::int64_t task = 0; task < made.tasks; ++task) {
+    const I* const groups = made.task_group_start.data() + task;
+    longest =
+        std::max<std::int64_t>(longest, made.group_row_start[groups[1]] - made.group_row_start[groups[0]]);
+  }
+  return static_cast<double>(made.group_row_start[made.groups]) / static_cast<double>(longest);
+}
+
+template <class I>
+status link_tasks(const triangle_pattern<I>& entries, draft<I>& made) {
   if (made.tasks == 1) {  // no links, so the entries needn't be read
     return made.pred.build(made.groups, 1, std::identity(), [](std::int64_t, const auto&) {});
   }
   link_list<I> links;
-  done = link_groups(entries, made, links);
+  status done = link_groups(entries, made, links);
   if (done == status::success) done = keep_last_link_per_task(links, made);
   return done == status::success ? estimate_width(made) : done;
 }
@@ -254,15 +275,18 @@ status make_draft_of_waves(const row_waves<I>& waves, std::int64_t rows, draft<I
 
 template <class I>
 status try_waves(const triangle_pattern<I>& entries, std::int64_t rows, draft<I>& best) {
+  const double least_width = least_gain_of_waves * best.width;
   row_waves<I> waves;
-  if (!waves.find(entries, rows)) return status::no_memory;
+  // Each wave takes as long as a row, at least.
+  status done = waves.find(entries, rows, std::llround(static_cast<double>(rows) / least_width));
+  if (done != status::success) return done == status::unsupported ? status::success : done;
   draft<I> tried;
-  const status done = make_draft_of_waves(waves, rows, tried);
-  if (done != status::success || tried.width <= least_gain_of_waves * best.width) return done;
+  done = make_draft_of_waves(waves, rows, tried);
+  if (done != status::success || tried.width <= least_width) return done;
   tried.row_place = workspace<I>(rows);
   tried.place_row = workspace<I>(rows);
   if (!tried.row_place || !tried.place_row ||
-      !waves.renumber(tried.group_row_start.data(), tried.groups, tried.row_place.data(),
+      !waves.renumber(entries, tried.group_row_start.data(), tried.groups, tried.row_place.data(),
                       tried.place_row.data())) {
     return status::no_memory;
   }
@@ -286,12 +310,12 @@ bool order_tasks(const draft<I>& made, I* list) {
   return true;
 }
 
-// The width is an average, and threads that wait hold a task, too. Below 2 they lose more than they gain, and so
-// they do where they save less than it takes to start them.
+// The width is an average, and threads that wait hold a task, too. Below `shared_width` they lose more than they gain,
+// and so they do where they save less than it takes to start them.
 template <class I>
 std::int64_t threads_for(const draft<I>& made) {
   const double saved = static_cast<double>(made.group_row_start[made.groups]) * (1 - 1 / made.width);
-  return made.width < 2 || saved < least_saved_rows
+  return made.width < shared_width || saved < least_saved_rows
              ? 1
              : std::min<std::int64_t>(made.tasks, std::llround(2 * made.width));
 }
@@ -358,25 +382,38 @@ status keep_draft(const draft<I>& from, record_owner<solve_schedule<I>>& result)
 }  // namespace
 
 template <class I>
-status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows,
+status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows, bool may_renumber,
                      record_owner<solve_schedule<I>>& result) {
   const workspace<bool> is_gap(rows);
   if (!is_gap) return status::no_memory;
   draft<I> best;
-  for (const std::int64_t length : task_lengths) {
-    find_gaps(entries, rows, length, is_gap.data());
-    draft<I> tried;
-    const status done = make_draft(entries, is_gap.data(), rows, length, tried);
-    if (done != status::success) return done;
-    if (best.tasks <= 1 || tried.width > least_gain * best.width) best = std::move(tried);
-    if (best.width >= wide_enough) break;
+  status done = cut_groups(is_gap.data(), rows, rows, best);
+  if (done == status::success) done = link_tasks(entries, best);
+  // Cuts the rows, and says whether that may be so much wider than the best draft.
+  const auto cut = [&](std::int64_t length, draft<I>& tried) {
+    if (done == status::success) done = find_gaps(entries, rows, length, is_gap.data());
+    if (done == status::success) done = cut_groups(is_gap.data(), rows, length, tried);
+    return done == status::success && greatest_width(tried) > std::max(shared_width, least_gain * best.width);
+  };
+  // The gaps of long tasks are among those of short ones, so the shortest tell whether there is anything to share.
+  draft<I> shortest;
+  if (cut(std::ranges::min(task_lengths), shortest)) {
+    for (const std::int64_t length : task_lengths) {
+      draft<I> tried;
+      if (!cut(length, tried)) continue;
+      done = link_tasks(entries, tried);
+      if (tried.width > least_gain * best.width) best = std::move(tried);
+      if (best.width >= wide_enough) break;
+    }
   }
-  const status done = best.width < narrow ? try_waves(entries, rows, best) : status::success;
+  if (done == status::success && may_renumber && best.width < narrow && fits<std::uint32_t>(rows))
+    done = try_waves(entries, rows, best);
   return done == status::success ? keep_draft(best, result) : done;
 }
 
-#define OZR_INSTANTIATE(w, I) \
-  template status make_schedule(const triangle_pattern<I>&, std::int64_t, record_owner<solve_schedule<I>>&);
+#define OZR_INSTANTIATE(w, I)                                                   \
+  template status make_schedule(const triangle_pattern<I>&, std::int64_t, bool, \
+                                record_owner<solve_schedule<I>>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse

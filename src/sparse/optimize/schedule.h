@@ -14,9 +14,9 @@ inline constexpr std::int64_t least_saved_rows = std::int64_t(2 * least_shared /
 // A schedule, still without slices, that keeps the order of any two rows that an entry connects: it serves
 // the entries and their mirror images, on both sides of the diagonal. Rows are sorted, and there is one at
 // least; columns without a row are ignored. The schedule depends on the entries alone, not on the machine or
-// the budget.
+// the budget. To give the rows other numbers takes longer, and is left out unless it may be done.
 template <class I>
-status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows,
+status make_schedule(const triangle_pattern<I>& entries, std::int64_t rows, bool may_renumber,
                      record_owner<solve_schedule<I>>& result);
 
 }  // namespace ozr::sparse

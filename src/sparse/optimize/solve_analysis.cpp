@@ -1,6 +1,6 @@
-// Prepares announced solves and Gauss-Seidel steps. A few of them take the matrix as it is. More find sorted rows and an
-// analysed diagonal. Many run along a schedule where that is faster; its slices hold the entries a second time. The
-// schedule of a triangle serves solves in both directions, and steps.
+// Prepares announced solves and Gauss-Seidel steps. All of them find the diagonal where rows are sorted; other rows are
+// only sorted for several. Many, and with several threads more than a few, run along a schedule where that is faster; its
+// slices hold the entries a second time. The schedule of a triangle serves solves in both directions, and steps.
 //
 // A failure leaves what earlier analyses have made.
 #include <algorithm>
@@ -67,12 +67,13 @@ const storage<I>& solved_storage(const handle<I>& matrix, const plan_node<I>& pl
 template <class T, class I>
 status substitute(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
                   const right_hand_sides<T>& sides) {
-  const storage<I>& from = solved_storage(matrix, plan);
-  const bool lower = solves_lower(plan), unit = how.diagonal == diagonal_kind::unit;
-  // Completed triangles have neither position, and a single entry on the diagonal.
+  const storage<I>& from = *matrix.storage;
+  const bool lower = plan.how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
+  // Where every row has a single entry on the diagonal, neither position is there.
   const I* const edge = lower ? from.diagonal->upper_start : from.diagonal->lower_end;
-  core::run(substitution<T, I>{side_of<T>(from, lower), lower, unit, edge, sides.alpha, sides.x, sides.y}, 0,
-            matrix.rows);
+  core::run(substitution<T, I>{side_of<T>(from, lower), lower, plan.op != operation::plain, unit, edge,
+                               sides.alpha, sides.x, sides.y},
+            0, matrix.rows);
   return status::success;
 }
 
@@ -212,7 +213,9 @@ status step_along_schedule(const handle<I>& matrix, const plan_node<I>& plan,
 
 template <class T, class I>
 status step_along_rows(const handle<I>& matrix, const plan_node<I>& plan, const gauss_seidel_step<T>& step) {
-  step_by_rows(operand<T, I>(matrix.format, *whole_matrix(matrix, plan.how.fill)), interpretation{}, step);
+  const storage<I>& whole = *whole_matrix(matrix, plan.how.fill);
+  const I* const diagonal = whole.diagonal->lower_end ? nullptr : whole.diagonal->diag_pos;
+  step_by_rows<T, I>(operand<T, I>(matrix.format, whole), interpretation{}, step, nullptr, diagonal);
   return status::success;
 }
 
@@ -252,54 +255,61 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
 // Whether several threads may share a solve with so many rows.
 bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
 
+// Callers with several threads count on a schedule for more than so many announced calls.
+constexpr int few_calls = 3;
+
 // Makes a schedule where there is none and where it may pay: by threads that share the rows, or by slices that gain one
-// thread a share of each call. It takes as long as `cost` calls by rows, slices included.
-template <class I>
-status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, double gain, I expected_calls,
-                     int cost, solve_schedule<I>*& place, bool& is_faster) {
-  const bool shared = has_threads(rows);
+// thread the share `gain()` of each call. Slices included, it takes as long as `cost` calls by rows. One that gains
+// nothing isn't kept.
+template <class I, class Gain>
+status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls, int cost,
+                     const Gain& gain, solve_schedule<I>*& place, bool& is_faster) {
+  // For threads that find nothing to share without them.
+  const bool is_worth_new_numbers = expected_calls >= 2 * cost / 3;
+  const bool shared = has_threads(rows) && (place || expected_calls > few_calls);
+  const bool suits_one_thread = expected_calls > cost && gain() * static_cast<double>(expected_calls) > cost;
+  const auto saves_time = [&](const solve_schedule<I>* schedule) {
+    return schedule && (suits_one_thread || (shared && schedule->threads > 1));
+  };
+  record_owner<solve_schedule<I>> made;
   status done = status::success;
-  if (!place && (shared || gain * static_cast<double>(expected_calls) > cost)) {
-    record_owner<solve_schedule<I>> made;
-    done = make_schedule(entries, rows, made);
-    place = made.release();
-  }
-  is_faster = place && (gain > 0 || (shared && place->threads > 1));
+  if (!place && (shared || suits_one_thread)) done = make_schedule(entries, rows, is_worth_new_numbers, made);
+  if (saves_time(made.get())) place = made.release();
+  is_faster = saves_time(place);
   return done;
 }
 
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
-  // How many solves by rows it takes to sort the rows and find the diagonal, to complete the triangle, and to make a
-  // schedule with its slices. Callers with several threads count on a schedule from `scheduled` calls on.
-  constexpr I worth_sorted_rows = 4, worth_a_triangle = 16, worth_a_schedule = 30, scheduled = 4;
-  const bool shared = has_threads(matrix.rows);
+  if (!find_regular_diagonal<T>(matrix, plan.how)) {
+    const bool is_known = matrix.storage->diagonal && matrix.storage->diagonal->diag_pos;
+    if (plan.expected_calls <= few_calls && !is_known) return check_diagonal<T>(matrix, plan.how);
+    const status done = prepare_diagonal(matrix, *matrix.storage, plan.how);
+    if (done != status::success) return done;
+  }
+  set_function(plan, substitute<T, I>);
   const fill_mode fill = plan.how.fill;
   // The place for the completed triangle may hold no more than a schedule.
   storage<I>*& keeper = triangle_of(matrix, fill);
+  const bool may_have_schedule = matrix.memory == memory_hint::copies && plan.expected_calls > few_calls;
+  if (matrix.rows == 0 || (!schedule_of(keeper) && !may_have_schedule)) return status::success;
   if (!keeper) keeper = new_storage<I>().release();
   if (!keeper) return status::no_memory;
-  solve_schedule<I>*& schedule = keeper->analysis->schedule;
-  const bool transposed = plan.op != operation::plain;
-  if (!schedule && plan.expected_calls < (transposed && !shared ? worth_a_triangle : worth_sorted_rows))
-    return check_diagonal<T>(matrix, plan.how);
 
-  status done = prepare_diagonal(matrix, *matrix.storage, plan.how);
+  // Solves with the transposed matrix need the completed triangle, too.
+  const bool transposed = plan.op != operation::plain, stores_lower = fill == fill_mode::lower;
+  const int cost = transposed ? 44 : 30;
+  const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, stores_lower);
+  const auto gain = [&] { return gain_of_slices(stored, stores_lower, matrix.rows, solve_costs); };
+  solve_schedule<I>*& schedule = keeper->analysis->schedule;
+  bool is_faster = false;
+  status done = find_schedule<I>(stored, matrix.rows, plan.expected_calls, cost, gain, schedule, is_faster);
+  if (done != status::success || !is_faster) return done;
+  done = prepare_diagonal(matrix, *matrix.storage, plan.how);
   if (done == status::success && transposed) done = ensure_triangle(matrix, fill);
   if (done != status::success) return done;
-  set_function(plan, substitute<T, I>);
-  if (matrix.rows == 0 || (!schedule && (matrix.memory != memory_hint::copies ||
-                                         plan.expected_calls < (shared ? scheduled : worth_a_schedule))))
-    return status::success;
-
   const bool lower = solves_lower(plan);
-  const triangle_rows<T, I> side = side_of<T>(solved_storage(matrix, plan), lower);
-  bool is_faster = false;
-  done = find_schedule<I>(scheduled_entries<T>(*matrix.storage, fill), matrix.rows,
-                          gain_of_slices(side, lower, matrix.rows, solve_costs), plan.expected_calls,
-                          worth_a_schedule, schedule, is_faster);
-  if (done != status::success || !is_faster) return done;
-  done = ensure_slices(*schedule, lower, side);
+  done = ensure_slices(*schedule, lower, side_of<T>(solved_storage(matrix, plan), lower));
   if (done == status::success && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
     done = status::no_memory;
   if (done == status::success) set_function(plan, solve_along_schedule<T, I>);
@@ -342,22 +352,29 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   const bool is_whole = how.fill == fill_mode::full;
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    constexpr I worth_a_look = 32;  // at the diagonal, and at what slices would gain
-    if (!has_threads(matrix.rows) && plan.expected_calls < worth_a_look)
-      return check_diagonal<T>(matrix, how);
-    status done = prepare_diagonal(matrix, *matrix.storage, how);
-    if (done == status::success && !is_whole) done = ensure_triangle(matrix, how.fill);
-    if (done != status::success) return done;
+    // How many steps it takes to sort the rows and to find the diagonal, or to complete the triangle.
+    const I cost = has_threads(matrix.rows) ? few_calls : is_whole ? 31 : 7;
+    if (!(is_whole && find_regular_diagonal<T>(matrix, how))) {
+      if (plan.expected_calls <= cost) return check_diagonal<T>(matrix, how);
+      status done = prepare_diagonal(matrix, *matrix.storage, how);
+      if (done == status::success && !is_whole) done = ensure_triangle(matrix, how.fill);
+      if (done != status::success) return done;
+    }
     storage<I>& whole = *whole_matrix(matrix, how.fill);
     if (!ensure_analysis_block(whole)) return status::no_memory;
     bool is_faster = matrix.rows == 0;
     if (!is_faster) {
       constexpr int schedule_cost = 9;
-      double gain = -0.1;  // for what isn't foreseen
-      for (const bool lower : {false, true})
-        gain += gain_of_slices(side_of<T>(whole, lower), lower, matrix.rows, step_costs) / 2;
-      done = find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, gain,
-                              plan.expected_calls, schedule_cost, whole.analysis->schedule, is_faster);
+      const auto gain = [&] {
+        double sum = -0.1;  // for what isn't foreseen
+        for (const bool lower : {false, true})
+          sum += gain_of_slices(side_of<T>(whole, lower), lower, matrix.rows, step_costs) / 2;
+        return sum;
+      };
+      status done =
+          find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, plan.expected_calls,
+                           schedule_cost, gain, whole.analysis->schedule, is_faster);
+      if (done == status::success && is_faster) done = prepare_diagonal(matrix, *matrix.storage, how);
       if (done == status::success && is_faster)
         done = ensure_step_slices<T>(matrix, how, *whole.analysis->schedule);
       if (done != status::success) return done;

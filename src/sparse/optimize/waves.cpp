@@ -10,54 +10,65 @@
 namespace ozr::sparse {
 
 template <class I>
-bool row_waves<I>::find(const triangle_pattern<I>& entries, std::int64_t rows) {
-  rows_ = workspace<row_facts>::zeroed(rows);
-  if (!rows_) return false;
-  const auto connect = [](row_facts& first, row_facts& second) {
-    second.wave = std::max<I>(second.wave, first.wave + 1);
-    ++first.later;
-    ++second.earlier;
-  };
+status row_waves<I>::find(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t most) {
+  wave_ = workspace<I>::zeroed(rows);
+  if (!wave_) return status::no_memory;
   I last_wave = 0;
   for (std::int64_t row = 0; row < rows; ++row) {
-    row_facts own = rows_[row];
+    I own = wave_[row];
     // The earlier columns come first, so the row's wave is settled when the later ones hear of it.
-    for (std::int64_t p = entries.begin(row), end = entries.end(row); p < end; ++p) {
-      const std::int64_t column = entries.column(p);
-      if (column < row) connect(rows_[column], own);
-      if (column > row && column < rows) connect(own, rows_[column]);
-    }
-    rows_[row] = own;
-    last_wave = std::max(last_wave, own.wave);
+    std::int64_t p = entries.begin(row);
+    const std::int64_t end = entries.end(row);
+    for (std::int64_t column; p < end && (column = entries.column(p)) < row; ++p)
+      own = std::max<I>(own, wave_[column] + 1);
+    for (std::int64_t column; p < end && (column = entries.column(p)) < rows; ++p)
+      if (column > row) wave_[column] = std::max<I>(wave_[column], own + 1);
+    wave_[row] = own;
+    last_wave = std::max(last_wave, own);
+    if (last_wave >= most) return status::unsupported;
   }
   start_ = workspace<I>::zeroed(std::int64_t{last_wave} + 2);
-  if (!start_) return false;
-  for (const row_facts& row : rows_) ++start_[row.wave + 1];
+  if (!start_) return status::no_memory;
+  for (const I wave : wave_) ++start_[wave + 1];
   std::partial_sum(start_.begin(), start_.end(), start_.begin());
-  return true;
+  return status::success;
 }
 
 template <class I>
-bool row_waves<I>::renumber(const I* group_start, std::int64_t groups, I* row_place, I* place_row) const {
-  struct sorted_row {
-    I wave;
-    std::uint32_t shape;
-    I row;
-    auto operator<=>(const sorted_row&) const = default;
-  };
-  const workspace<sorted_row> list(rows_.size());
+bool row_waves<I>::renumber(const triangle_pattern<I>& entries, const I* group_start, std::int64_t groups,
+                            I* row_place, I* place_row) const {
+  const std::int64_t rows = wave_.size();
+  const workspace<std::uint32_t> shapes = workspace<std::uint32_t>::zeroed(rows);
+  const workspace<std::uint64_t> list(rows);
   const workspace<I> next(count());
-  if (!list || !next) return false;
-  std::copy_n(start_.data(), count(), next.data());
-  for (I row = 0; row < rows_.size(); ++row) {
-    const row_facts& own = rows_[row];
-    list[next[own.wave]++] = {own.wave, std::uint32_t{own.earlier} << 16 | own.later, row};
+  if (!shapes || !list || !next) return false;
+  // Connections with earlier rows count in the upper half. Where a count wraps round, it costs padding and no more.
+  constexpr std::uint32_t earlier = 1 << 16, later = 1;
+  for (std::int64_t row = 0; row < rows; ++row) {
+    std::uint32_t own = 0;
+    for (std::int64_t p = entries.begin(row), last = entries.end(row); p < last; ++p) {
+      const std::int64_t column = entries.column(p);
+      if (column == row || column >= rows) continue;
+      own += column < row ? earlier : later;
+      shapes[column] += column < row ? later : earlier;
+    }
+    shapes[row] += own;
   }
-  for_row_ranges(groups, 8 * lines_time(rows_.size(), 0), [&](std::int64_t begin, std::int64_t end) {
+  // Shapes and rows in one number are sorted twice as fast.
+  std::copy_n(start_.data(), count(), next.data());
+  for (std::int64_t row = 0; row < rows; ++row)
+    list[next[wave_[row]]++] = std::uint64_t{shapes[row]} << 32 | static_cast<std::uint32_t>(row);
+  for_row_ranges(groups, 8 * lines_time(rows, 0), [&](std::int64_t begin, std::int64_t end) {
     for (std::int64_t group = begin; group < end; ++group) {
-      std::sort(list.data() + group_start[group], list.data() + group_start[group + 1]);
-      for (I place = group_start[group]; place < group_start[group + 1]; ++place)
-        row_place[place_row[place] = list[place].row] = place;
+      const I last = group_start[group + 1];
+      for (I place = group_start[group], behind; place < last; place = behind) {
+        behind = std::min(last, start_[wave_[static_cast<std::uint32_t>(list[place])] + 1]);
+        std::sort(list.data() + place, list.data() + behind);
+      }
+      for (I place = group_start[group]; place < last; ++place) {
+        place_row[place] = static_cast<I>(static_cast<std::uint32_t>(list[place]));
+        row_place[place_row[place]] = place;
+      }
     }
   });
   return true;

@@ -14,23 +14,20 @@ namespace ozr::sparse {
 template <class I>
 class row_waves {
  public:
-  // Rows are sorted, and there is one at least; columns without a row are ignored. False when memory
-  // is refused.
-  bool find(const triangle_pattern<I>& entries, std::int64_t rows);
+  // Rows are sorted, and there is one at least; columns without a row are ignored. More than `most` waves are
+  // unsupported.
+  status find(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t most);
 
   std::int64_t count() const { return start_.size() - 1; }
   range places(std::int64_t wave) const { return {start_[wave], start_[wave + 1]}; }
 
   // Gives every row one of the places of its wave. Groups are runs of places: within each, rows with as many
   // entries stand side by side, so that slices need little padding. False when memory is refused.
-  bool renumber(const I* group_start, std::int64_t groups, I* row_place, I* place_row) const;
+  bool renumber(const triangle_pattern<I>& entries, const I* group_start, std::int64_t groups, I* row_place,
+                I* place_row) const;
 
  private:
-  struct row_facts {
-    I wave;
-    std::uint16_t earlier, later;  // connections; where a count wraps round, it costs padding and no more
-  };
-  workspace<row_facts> rows_;
+  workspace<I> wave_;  // of each row
   workspace<I> start_;
 };
 
