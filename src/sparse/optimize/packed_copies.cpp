@@ -205,44 +205,74 @@ work_time row_time(const source<T, I>& from) {
   return lines_time<T>(rows, from.rows.total() + guess_cost * changes);
 }
 
+// Weighs what announced products take as they are against what they take with a copy.
+template <class T>
+struct balance {
+  // `stored` is what a product takes that needs none of these lines, and `making_lines` how long it takes to make them.
+  template <class I>
+  balance(const operand<T, I>& rows, std::int64_t expected_calls, work_time stored, work_time making_lines)
+      : expected_calls(static_cast<double>(expected_calls)), by_rows(element_time<T>(rows)), stored(stored) {
+    // Threads only help to find diagonals: the rest is new memory.
+    constexpr work_time mapping{150};  // of memory that the process hasn't had before
+    slicing = making_lines + mapping + 3 * by_rows;
+    finding_diagonals = making_lines + mapping + shared_time(9 * by_rows);
+    now = shared_time(by_rows);
+    // Threads that share a product wait for memory, too, which no copy changes.
+    least_gain = now < by_rows ? 1.4 : 1.1;
+  }
+  work_time saved(work_time by_copy, work_time making) const {
+    return expected_calls * (now - least_gain * shared_time(by_copy)) - least_gain * making;
+  }
+  work_time saved_by_slices(work_time by_copy) const { return saved(wait * by_copy, slicing); }
+
+  double expected_calls, least_gain, wait = 1;
+  work_time by_rows, stored, now, slicing, finding_diagonals;
+};
+
 // Leaves the counts of the way that was chosen.
 template <class T, class I>
-choice choose(const source<T, I>& from, std::int64_t expected_calls, line_arrays<I, T>& sliced,
+choice choose(const source<T, I>& from, balance<T>& products, line_arrays<I, T>& sliced,
               line_arrays<I, T>& slabbed) {
-  const work_time by_rows = element_time<T>(from.rows);
-  // What the copies take. Threads only help to find diagonals: the rest is new memory.
-  constexpr work_time mapping{150};  // of memory that the process hasn't had before
-  const work_time slicing = mapping + 3 * by_rows, finding_diagonals = mapping + shared_time(9 * by_rows);
-  work_time now = shared_time(by_rows);
-  // Threads that share a product wait for memory, too, which no copy changes.
-  const double least_gain = now < by_rows ? 1.4 : 1.1;
-  const auto saved = [&](work_time by_copy, work_time making) {
-    return static_cast<double>(expected_calls) * (now - least_gain * shared_time(by_copy)) -
-           least_gain * making;
-  };
   constexpr work_time nothing{};
-  if (from.rows.lines == 0 || saved(by_rows / 4, std::min(slicing, finding_diagonals)) <= nothing)
+  const work_time by_rows = products.by_rows, finding_diagonals = products.finding_diagonals;
+  if (from.rows.lines == 0 ||
+      products.saved(by_rows / 4, std::min(products.slicing, finding_diagonals)) <= nothing)
     return choice::rows;
 
   const sampled_times sample = look_at_groups(from);
   const double slab_share = sample.by_slabs / sample.by_rows;
   // Real elements of x that lie anywhere come no faster for slices than for rows.
   constexpr std::int64_t first_cache = 32768;
-  const bool waits_for_x =
-      !is_complex<T> && slab_share > 1 && from.rows.width * std::int64_t{sizeof(T)} > first_cache;
-  const double wait = waits_for_x ? 1.5 : 1;
-  now = shared_time(row_time(from));
-  const work_time by_slabs = saved(slab_share * by_rows, finding_diagonals),
-                  by_slices = saved(wait * sample.by_slices / sample.by_rows * by_rows, slicing);
+  if (!is_complex<T> && slab_share > 1 && from.rows.width * std::int64_t{sizeof(T)} > first_cache)
+    products.wait = 1.5;
+  products.now = std::min(shared_time(row_time(from)), products.stored);
+  const work_time by_slabs = products.saved(slab_share * by_rows, finding_diagonals),
+                  by_slices = products.saved_by_slices(sample.by_slices / sample.by_rows * by_rows);
 
   constexpr result_request counts = decode_stage(OZR_SPARSE_COUNT, false);
   if (by_slabs > std::max(by_slices, nothing) && slabs<T, I>.run(counts, from, slabbed) == status::success &&
-      saved(slab_time<T>(slabbed.row_start[from.groups()]), finding_diagonals) > nothing)
+      products.saved(slab_time<T>(slabbed.row_start[from.groups()]), finding_diagonals) > nothing)
     return choice::slabs;
   if (by_slices > nothing && slices<T, I>.run(counts, from, sliced) == status::success &&
-      saved(wait * slice_time<T>(sliced.row_start[from.groups()]), slicing) > nothing)
+      products.saved_by_slices(slice_time<T>(sliced.row_start[from.groups()])) > nothing)
     return choice::slices;
   return choice::rows;
+}
+
+// How many entries slices of the transposed matrix would have, or what no products make up for.
+template <class T, class I>
+std::int64_t transposed_slots(const operand<T, I>& stored) {
+  const workspace<I> lengths = workspace<I>::zeroed(stored.width);
+  if (!lengths) return std::numeric_limits<std::int64_t>::max();
+  for (std::int64_t p = stored.begin(0), last = p + stored.total(); p < last; ++p)
+    ++lengths[stored.column(p)];
+  std::int64_t slots = 0;
+  for (const I* first = lengths.begin(); first != lengths.end();) {
+    const I* const last = first + std::min(packed_height, lengths.end() - first);
+    slots += packed_height * *std::max_element(first, last);
+    first = last;
+  }
+  return slots;
 }
 
 // A copy that has lost its values keeps its places for the new ones.
@@ -290,24 +320,30 @@ status multiply(const handle<I>& matrix, const plan_node<I>& plan, const dense_p
 }  // namespace
 
 template <class T, class I>
-bool suits_copies(const operand<T, I>& rows, I expected_calls) {
+bool suits_transposed_copies(const operand<T, I>& stored, I expected_calls, work_time transposing) {
   line_arrays<I, T> sliced, slabbed;
-  return choose(source<T, I>{rows, false}, expected_calls, sliced, slabbed) != choice::rows;
+  balance<T> products(stored, expected_calls, element_time<T>(stored), transposing);
+  const choice chosen = choose(source<T, I>{stored, false}, products, sliced, slabbed);
+  // Diagonals stay such. But rows of one length may have columns of many.
+  return chosen == choice::slices
+             ? products.saved_by_slices(slice_time<T>(transposed_slots(stored))) > work_time{}
+             : chosen == choice::slabs;
 }
 
 template <class T, class I>
-status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
-            prepared_product<T, I>*& function) {
+status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, work_time stored,
+            bool may_use_slabs, prepared_product<T, I>*& function) {
   constexpr I asks_for_slices = 199, asks_for_slabs = 299;
   constexpr auto with_slices = multiply<sliced_product, T, I, &analysis_block<I>::sliced_copy>;
   constexpr auto with_slabs = multiply<slab_product, T, I, &analysis_block<I>::slab_copy>;
   const source<T, I> from = {rows, conjugated};
   line_arrays<I, T> sliced, slabbed;
+  balance<T> products(rows, expected_calls, stored, work_time{});
   prepared_product<T, I>* const before = std::exchange(function, nullptr);
   const choice chosen = expected_calls == asks_for_slices || before == with_slices ? choice::slices
                         : expected_calls == asks_for_slabs || before == with_slabs ? choice::slabs
                         : before                                                   ? choice::rows
-                                 : choose(from, expected_calls, sliced, slabbed);
+                                 : choose(from, products, sliced, slabbed);
   if (chosen == choice::rows || (chosen == choice::slabs && !may_use_slabs)) return status::success;
   if (!ensure_analysis_block(of)) return status::no_memory;
   if (chosen == choice::slices) {
@@ -321,9 +357,9 @@ status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expect
   return done;
 }
 
-#define OZR_INSTANTIATE(p, T, w, I)                    \
-  template bool suits_copies(const operand<T, I>&, I); \
-  template status pack(storage<I>&, const operand<T, I>&, bool, I, bool, prepared_product<T, I>*&);
+#define OZR_INSTANTIATE(p, T, w, I)                                          \
+  template bool suits_transposed_copies(const operand<T, I>&, I, work_time); \
+  template status pack(storage<I>&, const operand<T, I>&, bool, I, work_time, bool, prepared_product<T, I>*&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse

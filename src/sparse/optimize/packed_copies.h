@@ -3,20 +3,22 @@
 #pragma once
 
 #include "common/sparse/operand.h"
+#include "common/work_time.h"
 #include "src/sparse/products.h"
 
 namespace ozr::sparse {
 
-// Whether so many products with a matrix of such lines, which lie one behind the other, would be faster with a copy.
+// Whether so many products with the transposed matrix would be faster with a copy, given how long it takes to transpose
+// it. The stored lines lie one behind the other.
 template <class T, class I>
-bool suits_copies(const operand<T, I>& rows, I expected_calls);
+bool suits_transposed_copies(const operand<T, I>& stored, I expected_calls, work_time transposing);
 
 // Prepares the storage of an operation for many products with a vector, and says by which function: null when
 // the lines are the better choice. Expected calls of 199 and 299 ask for slices and for slabs. `values` are
-// the conjugated ones when `conjugated` is set. A function that an earlier analysis has chosen stays. After a failure
+// the conjugated ones when `conjugated` is set. `stored` is what a product takes that needs none of these lines. A function that an earlier analysis has chosen stays. After a failure
 // there is no copy.
 template <class T, class I>
-status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, bool may_use_slabs,
-            prepared_product<T, I>*& function);
+status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, work_time stored,
+            bool may_use_slabs, prepared_product<T, I>*& function);
 
 }  // namespace ozr::sparse

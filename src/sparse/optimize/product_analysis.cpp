@@ -114,11 +114,12 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
     const operand<T, I> stored(matrix.format, *matrix.storage);
     if (stored.is_pattern()) return status::failed;
     if (function_of<T>(plan) == multiply_stored<T, I>) return status::success;
-    stays_stored = !is_worth_threads_copy<T>(matrix, plan, 1, 9);
-    // One thread gains by a copy for vectors alone. Where the stored rows suit one, those of the transposed matrix
-    // mostly do as well; making it takes three times as long.
-    if (stays_stored &&
-        !(may_pack && stored.contiguous && suits_copies<T, I>(stored, plan.expected_calls / 3))) {
+    constexpr int transposing = 9;  // in walks over the entries
+    stays_stored = !is_worth_threads_copy<T>(matrix, plan, 1, transposing);
+    // One thread gains by a copy for vectors alone.
+    if (stays_stored && !(may_pack && stored.contiguous &&
+                          suits_transposed_copies<T, I>(stored, plan.expected_calls,
+                                                        transposing * element_time<T>(stored)))) {
       set_function(plan, multiply_stored<T, I>);
       return status::success;
     }
@@ -137,7 +138,8 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
   if (may_pack) {
     packed = pack(transposed ? *matrix.transposed_storage : *matrix.storage, rows,
                   is_complex<T> && plan.op == operation::conj_transposed, plan.expected_calls,
-                  list == mv_plans, function);
+                  stays_stored ? element_time<T>(row_view<I>(matrix)) : work_time::max(), list == mv_plans,
+                  function);
     // The first time a plan does without its copy. Whoever asks again learns why there is none.
     if (!plan.callback) packed = status::success;
   }

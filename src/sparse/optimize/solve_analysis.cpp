@@ -264,9 +264,9 @@ constexpr int few_calls = 3;
 template <class I, class Gain>
 status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls, int cost,
                      const Gain& gain, solve_schedule<I>*& place, bool& is_faster) {
-  // For threads that find nothing to share without them.
-  const bool is_worth_new_numbers = expected_calls >= 2 * cost / 3;
   const bool shared = has_threads(rows) && (place || expected_calls > few_calls);
+  // For threads that find nothing to share without them.
+  const bool is_worth_new_numbers = shared && expected_calls >= 2 * cost / 3;
   const bool suits_one_thread = expected_calls > cost && gain() * static_cast<double>(expected_calls) > cost;
   const auto saves_time = [&](const solve_schedule<I>* schedule) {
     return schedule && (suits_one_thread || (shared && schedule->threads > 1));
