@@ -150,6 +150,27 @@ TEST_F(record_road, pivots_inside_the_supernodes_and_every_rank_learns_how) {
   });
 }
 
+// Every third unknown counts in another unit, so small pivots are as good as large ones.
+TEST_F(record_road, judges_pivots_in_the_units_of_their_rows) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    for (const int type : {-2, 11}) {
+      auto a = uneven_grid<double>(type, 5, 4, 3);
+      const auto unit = [](std::int64_t i) { return std::exp2(30 * (i % 3)); };
+      for (std::int64_t i = 0; i < a.order(); ++i)
+        for (auto& [j, value] : a.rows[i]) value *= unit(i) * unit(j);
+      std::vector<double> x(a.order());
+      for (std::int64_t i = 0; i < a.order(); ++i) x[i] = (1 + i) / unit(i);
+      for (const int blocks : {0, -80}) {
+        spread_door<double> d(ranks, a);
+        d.control[OZR_TEMBRIX_BLOCKS] = blocks;
+        EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+        EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0) << type;
+        for (std::int64_t i = 0; i < a.order(); ++i) EXPECT_NEAR(d.x[i] / x[i], 1, 1e-12) << type;
+      }
+    }
+  });
+}
+
 TEST_F(record_road, every_cut_and_both_widths_give_the_same_structure_and_bits) {
   on_1_to_4_ranks([](const communicator& ranks) {
     for (const int type : {-2, 11}) {

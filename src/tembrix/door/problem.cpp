@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "common/tembrix/builds.h"
-#include "src/tembrix/door/exponents.h"
+#include "src/tembrix/door/line_sizes.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -44,22 +44,14 @@ pivot_aids<Int> aids_for(const settings& chosen, const matrix_copy<Int>& copy, c
   return match_pairs<Int>({n, row_start.data(), col_index.data(), exponents.data()}, most_exponent);
 }
 
-// Sizes r and c with |M(k, l)| < r(k) c(l), and about that much somewhere in each row and column. So units of
-// measure, which scale rows and columns, don't change what a pivot is worth. Each step halves the distance, and one
-// step will do where all rows and columns are alike.
-//
 // Calls moved(k) for each row and each column k of the factor whose size was another before.
 template <class T, class Int, class Moved>
-void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& kept, const Moved& moved) {
+void take_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& kept, const Moved& moved) {
   if (given.chosen.definite()) return;
   using exponent = std::int16_t;
-  constexpr int most_steps = 12;
-  constexpr exponent none = no_exponent;
-  const auto half = [](int exponent) { return (exponent + 1) >> 1; };
   const int64_t n = given.order();
   const std::span<exponent> found = kept.line_sizes();
   exponent *const size = found.data() + 2 * n, *const largest = size + 2 * n;
-  std::fill_n(size, 2 * n, 0);
 
   const auto matrix = given.matrix(kept);
   exponent* next = kept.exponents.data();
@@ -68,26 +60,12 @@ void find_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
         given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
     *next++ = exponent_of(entry);
   });
-  for (int step = 0; step < most_steps; ++step) {
-    std::fill_n(largest, 2 * n, none);
-    const exponent* entry = kept.exponents.data();
-    matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) {
-      const exponent size_of_entry = *entry++;
-      if (size_of_entry == none) return;
-      const exponent rest = static_cast<exponent>(size_of_entry - size[i] - size[n + j]);
-      largest[i] = std::max(largest[i], rest);
-      largest[n + j] = std::max(largest[n + j], rest);
-    });
-    // Lines of zeros are as large as the largest.
-    const int top = *std::max_element(largest, largest + 2 * n);
-    int least = top;
-    for (int64_t line = 0; line < 2 * n; ++line) {
-      const int rest = top == none ? 0 : largest[line] == none ? top : largest[line];
-      size[line] = static_cast<exponent>(size[line] + half(rest));
-      least = std::min(least, rest);
-    }
-    if (half(top) == half(least)) break;
-  }
+  find_line_sizes(
+      n, kept.exponents.data(),
+      [&](const auto& visit) {
+        matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) { visit(i, j); });
+      },
+      size, largest);
 
   const Int* const matched_row = given.structure.aids.matched_row.data();
   for (int64_t k = 0; k < n; ++k) {
@@ -143,7 +121,7 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
   if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
   copy.gather(a, kept.matrix_values.data());
   make_room_for_sizes(kept);
-  find_line_sizes(*this, kept, [](int64_t) {});
+  take_line_sizes(*this, kept, [](int64_t) {});
 }
 
 template <class T, class Int>
@@ -162,7 +140,7 @@ workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& ke
       reached[structure.column_supernode[std::min(k, structure.iperm[rows.col_index[e]])]] = true;
     }
   }
-  find_line_sizes(*this, kept, [&](int64_t k) { reached[structure.column_supernode[k]] = true; });
+  take_line_sizes(*this, kept, [&](int64_t k) { reached[structure.column_supernode[k]] = true; });
   int64_t count = 0;
   for (int64_t s = 1; s <= structure.supernode_count; ++s) {
     count += reached[s];

@@ -10,11 +10,13 @@
 #include "common/core/panel_store.h"
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
+#include "src/tembrix/door/line_sizes.h"
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix_cluster/door/record_analysis.h"
 #include "src/tembrix_cluster/level_factor.h"
 #include "src/tembrix_cluster/record/levels.h"
+#include "src/tembrix_cluster/record/place_values.h"
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix::door {
@@ -139,11 +141,7 @@ class record_road final : public cluster_road<T, Int> {
       take_values(call, kept);
       room = prepare_storage(call.factor_number);
     });
-    double own_largest = 0, largest = 0;
-    for (const T value : kept.values) own_largest = std::max(own_largest, modulus(value));
-    for (int rank = 0; rank < ranks.size(); ++rank)
-      largest = std::max(largest, ranks.value_of(rank, own_largest));
-    record_.pivot_threshold = rounding_left<T> * (largest > 0 ? largest : 1);
+    record_.pivot_threshold = rounding_left<T>;
     record_.message_level = call.message_level;
     record_.phase = OZR_TEMBRIX_FACTORISE;
     record_.solution = call.x;
@@ -152,13 +150,32 @@ class record_road final : public cluster_road<T, Int> {
     use(kept);
 
     step(copy_values<T, Int>, core::record_allocators<Int, real_of<T>>::distributed);
+    workspace<std::int16_t> line_sizes;
     together(ranks, [&] {
+      if (!chosen_.definite()) line_sizes = find_line_sizes_of_matrix();
       if (chosen_.out_of_core) return;
       release_array(record_, record_.value_storage);
       record_.template renew<T>(record_.range_work, room.lower);
       record_.template renew<T>(record_.solve_work, room.upper);
     });
-    step(factorise_record<T, Int>);
+    step(factorise_record<T, Int>, line_sizes.data());
+  }
+
+  // Of the factor's rows, then of its columns. Every rank has the values of all rows.
+  workspace<std::int16_t> find_line_sizes_of_matrix() const {
+    int64_t entries = 0;
+    const auto for_each_value = [&](const auto& visit) { for_each_stored_value<T>(record_, visit); };
+    for_each_value([&](int64_t, int64_t, T) { ++entries; });
+    const workspace<std::int16_t> exponents = needed<std::int16_t>(entries),
+                                  largest = needed<std::int16_t>(2 * chosen_.n);
+    workspace<std::int16_t> sizes = needed<std::int16_t>(2 * chosen_.n);
+    std::int16_t* next = exponents.data();
+    for_each_value([&](int64_t, int64_t, T value) { *next++ = exponent_of(modulus(value)); });
+    find_line_sizes(
+        chosen_.n, exponents.data(),
+        [&](const auto& visit) { for_each_value([&](int64_t i, int64_t j, T) { visit(i, j); }); },
+        sizes.data(), largest.data());
+    return sizes;
   }
 
   sparse_matrix<T, Int> own_rows(Int number) const {

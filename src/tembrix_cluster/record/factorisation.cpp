@@ -24,9 +24,10 @@ constexpr int lower_panel_tag = 91, upper_panel_tag = 92;
 template <class T, class Int>
 class rank_factorisation {
  public:
-  explicit rank_factorisation(const record_ranks<Int>& ranks)
+  rank_factorisation(const record_ranks<Int>& ranks, const std::int16_t* line_sizes)
       : ranks_(ranks),
         record_(ranks.record),
+        line_sizes_(line_sizes),
         shape_(shape_of(record_)),
         form_(form_of(record_)),
         schur_(schur_supernodes(record_)),
@@ -63,7 +64,7 @@ class rank_factorisation {
     if (status_ == 0) status_ = static_cast<Int>(outcome);
   }
   void perform(task what, supernode_range of, int level, std::int64_t first_source = 1) {
-    rank_task<T, Int> steps(record_, what, of, level, status_);
+    rank_task<T, Int> steps(record_, line_sizes_, what, of, level, status_);
     steps.run(what, first_source);
     const auto [replaced, positive, negative] = steps.counts();
     statistics_[0] += replaced, statistics_[1] += positive, statistics_[2] += negative;
@@ -218,6 +219,7 @@ class rank_factorisation {
 
   const record_ranks<Int>& ranks_;
   pds_factor_record<Int>& record_;
+  const std::int16_t* const line_sizes_;
   const factor_shape<Int> shape_;
   const factor_form form_;
   const supernode_range schur_;
@@ -229,13 +231,13 @@ class rank_factorisation {
 }  // namespace
 
 template <class T, class Int>
-std::int64_t factorise_record(const record_ranks<Int>& ranks) {
-  return rank_factorisation<T, Int>(ranks).run();
+std::int64_t factorise_record(const record_ranks<Int>& ranks, const std::int16_t* line_sizes) {
+  return rank_factorisation<T, Int>(ranks, line_sizes).run();
 }
 
-#define OZR_EXPORT(b, field, Int, T)                                   \
-  template std::int64_t factorise_record<T>(const record_ranks<Int>&); \
-  OZR_EXPORT_STEP(ozr_cpds_##b##fct_omp_driver_##field, distributed, Int, factorise_record<T, Int>)
+#define OZR_EXPORT(b, field, Int, T)                                                        \
+  template std::int64_t factorise_record<T>(const record_ranks<Int>&, const std::int16_t*); \
+  OZR_EXPORT_STEP(ozr_cpds_##b##fct_omp_driver_##field, distributed, Int, factorise_record<T, Int>, nullptr)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix

@@ -29,15 +29,16 @@ template <class T, class Int>
 class rank_task {
  public:
   // With a failure in `status` it only makes its exchanges.
-  rank_task(const pds_factor_record<Int>& record, task what, supernode_range run, int level,
-            std::int64_t status)
+  rank_task(const pds_factor_record<Int>& record, const std::int16_t* line_sizes, task what,
+            supernode_range run, int level, std::int64_t status)
       : record_(record),
         level_(record, level),
         run_(run),
         on_disk_(is_out_of_core(record)),
         storage_(storage_for(what)),
         worker_(panel_bounds::of(storage_.shape()), form_of(record),
-                {static_cast<real_of<T>>(record.pivot_threshold)}),
+                {static_cast<real_of<T>>(record.pivot_threshold), line_sizes,
+                 line_sizes ? line_sizes + storage_.shape().order() : nullptr}),
         steps_{storage_, updates_of(record), worker_, room_of<T>(record), pivotal()} {
     steps_.failure.note(status);
     if (!worker_) steps_.failure.note(factorisation_without_memory);

@@ -22,7 +22,9 @@ std::int32_t map_both_triangles(pds_factor_record<Int>& record);
 // The factorisation.
 template <class T, class Int>
 std::int64_t copy_values(const record_ranks<Int>& ranks, core::record_allocator<Int> allocate);
+// By what sizes the record's pivot threshold counts: exponents of all scalar rows of the factor, then of its columns.
+// Null: by itself.
 template <class T, class Int>
-std::int64_t factorise_record(const record_ranks<Int>& ranks);
+std::int64_t factorise_record(const record_ranks<Int>& ranks, const std::int16_t* line_sizes);
 
 }  // namespace ozr::tembrix
