@@ -330,6 +330,22 @@ TEST(Door, RefusesRightSidesThatNoSolutionHas) {
   }
 }
 
+// Two rows say the same in units that differ by 1024, and b has other values there. It is largest in the third.
+TEST(Door, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
+  typed_matrix<float> a(11, 3);
+  for (const int i : {0, 1}) {
+    const float unit = i == 0 ? 1 : 1024;
+    a.rows[i] = {{0, unit * 7 / 16384}, {1, unit * -5 / 128}, {2, unit * -448}};
+  }
+  a.set(2, 0, -1.F / 512);
+  for (const int aids : {0, 1}) {
+    door<float, std::int64_t> d(a);
+    d.control[OZR_TEMBRIX_MATCHING] = aids;
+    EXPECT_EQ(d.solve({2, 2, 5}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << aids;
+    EXPECT_EQ(d.solve({2, 2048, 5}), 0) << aids;
+  }
+}
+
 // The last pivot of this one is rounding as well, but large enough to be kept.
 TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
   constexpr int side = 300;

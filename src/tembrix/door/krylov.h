@@ -17,12 +17,11 @@
 
 namespace ozr::tembrix::door {
 
-// Measures residuals, whose elements count beside the sum of the moduli in their row of A.
+// Measures residuals, whose elements count beside the sizes of their rows of A.
 template <class T>
 class row_weights {
  public:
-  // Takes the sums.
-  row_weights(int64_t n, workspace<real_of<T>> sums) : n_(n), weight_(std::move(sums)) {
+  row_weights(int64_t n, workspace<real_of<T>> sizes) : n_(n), weight_(std::move(sizes)) {
     for (real_of<T>& weight : weight_) weight = std::isnormal(1 / weight) ? 1 / weight : 1;
   }
 
@@ -31,6 +30,7 @@ class row_weights {
     for (int64_t i = 0; i < n_; ++i) sum += ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]);
     return static_cast<T>(sum);
   }
+  double of(int64_t i) const { return weight_[i]; }
   template <class Element>
   double length(const Element* v) const {
     double squares = 0;
@@ -77,6 +77,7 @@ class krylov_space {
       constexpr double rounding = 10 * double{std::numeric_limits<real_of<T>>::epsilon()};
       if (!std::isnormal(length) || (look > 0 && whole <= rounding * weights_.length(terms_.data())))
         return false;
+      if (look == 0) reach_ = length;
       for (T& value : next.image) value /= static_cast<real_of<T>>(length);
       for (T& value : next.step) value /= static_cast<real_of<T>>(length);
       if (look > 0 && length > whole / 2) break;
@@ -85,6 +86,9 @@ class krylov_space {
     directions_.push_back(std::move(next));
     return true;
   }
+
+  // The length of the last image before it was made 1.
+  double reach() const { return reach_; }
 
  private:
   struct direction {
@@ -102,6 +106,7 @@ class krylov_space {
   const row_weights<T>& weights_;
   workspace<T> zeros_;
   workspace<real_of<T>> terms_;
+  double reach_ = 0;
   std::vector<direction> directions_;
 };
 

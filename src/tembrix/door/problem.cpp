@@ -160,6 +160,17 @@ void problem<T, Int>::make_room_for_sizes(kept_factor<T, Int>& kept) const {
 }
 
 template <class T, class Int>
+workspace<real_of<T>> problem<T, Int>::row_sizes(const kept_factor<T, Int>& kept, ozr::operation op) const {
+  const int64_t n = order(), first = transposes(op) ? n : 0;
+  const std::int16_t* const exponents = kept.line_sizes().data() + 2 * n + first;
+  const real_of<T>* const factors = scaling ? &scaling[n - first] : nullptr;
+  workspace<real_of<T>> found = needed<real_of<T>>(n);
+  for (int64_t i = 0; i < n; ++i)
+    found[i] = static_cast<real_of<T>>(std::ldexp(1., exponents[i]) / (factors ? factors[i] : 1));
+  return found;
+}
+
+template <class T, class Int>
 workspace<T> problem<T, Int>::values_by_blocks(const kept_factor<T, Int>& kept) const {
   if (!structure.block_partition) return {};
   const pattern<Int>&rows = copy.rows(), &blocks = structure.blocks;

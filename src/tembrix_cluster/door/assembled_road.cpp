@@ -138,6 +138,10 @@ class assembled_road final : public cluster_road<T, Int> {
     if (problem_) problem_->matrix(factors_[number - 1]).residual(op, columns, b, x, r, sizes);
   }
 
+  workspace<real_of<T>> row_sizes(Int number, ozr::operation op) const override {
+    return problem_->row_sizes(factors_[number - 1], op);
+  }
+
   factor_shape<Int> shape() const override { return problem_->structure.shape(); }
 
  private:
