@@ -31,9 +31,6 @@ std::atomic<int64_t> requests{0}, live_blocks{0}, refused_request{0};
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
-// From here on blocks fill whole huge pages, and waste half of their size at most. On some virtual machines each page
-// costs microseconds when it is first touched, however small.
-constexpr uint64_t huge_block = 3 * huge_page / 2;
 // Longer blocks are mapped, each for itself. The system's allocator would keep megabytes for every thread that had some.
 constexpr uint64_t longest_small_block = uint64_t{1} << 17;
 #ifdef __SANITIZE_ADDRESS__
@@ -41,6 +38,13 @@ constexpr bool is_sanitized = true;  // the sanitizer must see every block come 
 #else
 constexpr bool is_sanitized = false;
 #endif
+
+constexpr uint64_t whole_units(uint64_t size, uint64_t unit) { return (size + unit - 1) & ~(unit - 1); }
+// The pages that a large block fills: huge ones, where that wastes half of its size at most. On some virtual machines each
+// page costs ten microseconds when it is first touched, however small.
+constexpr uint64_t page_for(uint64_t size) {
+  return whole_units(size, huge_page) <= size + size / 2 ? huge_page : page;
+}
 
 // Stands in front of every block.
 struct block_head {
@@ -71,7 +75,7 @@ void* map_block(uint64_t size, uint64_t alignment) {
   if (memory != start) munmap(start, memory - start);
   if (block + size != end) munmap(block + size, end - (block + size));
   // Only advice: without huge pages the block works as well, if slower.
-  if (size >= huge_block) madvise(memory, page + size, MADV_HUGEPAGE);
+  if (page_for(size) == huge_page) madvise(memory, page + size, MADV_HUGEPAGE);
   head_of(block) = {memory, page + size, size};
   return block;
 }
@@ -80,7 +84,7 @@ void* map_block(uint64_t size, uint64_t alignment) {
 void empty_end(void* block, uint64_t size) {
   const block_head& head = head_of(block);
   if (!head.mapped) return;
-  const uint64_t unit = head.size >= huge_block ? huge_page : page, kept = (size + unit - 1) & ~(unit - 1);
+  const uint64_t kept = whole_units(size, page_for(head.size));
   if (kept < head.size) madvise(static_cast<char*>(block) + kept, head.size - kept, MADV_DONTNEED);
 }
 
@@ -264,8 +268,8 @@ void* new_small_block(uint64_t size, uint64_t alignment) {
 }
 
 void* new_large_block(uint64_t size, uint64_t alignment) {
-  const uint64_t unit = size >= huge_block ? huge_page : page;
-  size = (size + unit - 1) & ~(unit - 1);
+  const uint64_t unit = page_for(size);
+  size = whole_units(size, unit);
   alignment = std::max(alignment, unit);
   void* block = large_blocks.take(size, alignment);
   if (!block) block = map_block(size, alignment);
