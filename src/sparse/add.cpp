@@ -45,12 +45,13 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
     core::run(sparse_sum<T, I>{a, b, order, alpha, c}, rows.begin, rows.end);
   };
   line_arrays<I, T> arrays;
+  // Only several threads have to know where each row begins before they fill it.
   const std::int64_t room = a.total() + b.total();
   if (parts == 1 && arrays.allocate(b.lines, room, b.entry_size, true)) {
     arrays.row_start[0] = static_cast<I>(base);
-    add_rows(
-        0, {0, b.lines},
-        {result_pass::at_once, base, arrays.row_start.data(), arrays.col_index.data(), arrays.values.data()});
+    const sparse_result<T, I> whole = {result_pass::at_once, base, arrays.row_start.data(),
+                                       arrays.col_index.data(), arrays.values.data()};
+    add_rows(0, {0, b.lines}, whole);
     const std::int64_t entries = arrays.row_start[b.lines] - base;
     arrays.col_index.shrink(entries);
     arrays.values.shrink(entries * b.entry_size);

@@ -13,8 +13,8 @@ namespace {
 
 template <column_order Order, class I>
 bool keep_order(const row_view<I>& lines) {
-  constexpr std::int64_t together = 512;
-  std::atomic<bool> kept{true};  // only a hint to the others to stop, until the loop has ended
+  constexpr std::int64_t together = 512;  // lines, before a look at what others have found
+  std::atomic<bool> kept{true};           // only a hint to the others to stop, until the loop has ended
   for_row_ranges(lines.lines, index_time(lines) / 3, [&](std::int64_t begin, std::int64_t end) {
     for (; begin < end && kept.load(std::memory_order_relaxed); begin += together)
       if (!follow<Order>(lines, begin, std::min(begin + together, end)))

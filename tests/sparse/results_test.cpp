@@ -298,6 +298,24 @@ TEST(SparseResults, RefusedMemoryLeavesNothing) {
   }
 }
 
+// Where there is no room for all entries of both, the sum may still find its own.
+TEST(SparseResults, SumsWithRefusedMemoryAreRightOrFail) {
+  using call = calls<double, std::int64_t>;
+  const dense<double> model = random_matrix<double>(8, 8, 3, 1);
+  for_each_refused_allocation([&] {
+    const held_matrix<double, std::int64_t> a(model, {.is_sorted = true});
+    call::matrix* sum = nullptr;
+    const int status = call::add(OZR_SPARSE_PLAIN, a, 0, a, &sum);
+    if (status != 0) {
+      EXPECT_EQ(std::pair(status, sum),
+                std::pair(int{OZR_SPARSE_NO_MEMORY}, static_cast<call::matrix*>(nullptr)));
+      ASSERT_EQ(call::add(OZR_SPARSE_PLAIN, a, 0, a, &sum), 0);
+    }
+    EXPECT_EQ((as_dense<double, std::int64_t>(sum)), model);
+    call::destroy(sum);
+  });
+}
+
 TEST(SparseResults, CallsThatMakeNoSenseAreRefused) {
   using T = double;
   using I = std::int64_t;
