@@ -180,10 +180,12 @@ class solution_judge {
       for (int64_t i = 0; i < n_; ++i) r[i] = random_error(random, error_of_terms * terms[i]);
       solve_(1, r.data(), response.data());
       bool right = true;
+      double largest = 0;
+      for (const T value : trial) largest = std::max(largest, modulus(value));
       for (int64_t i = 0; i < n_; ++i) {
         const double error = modulus(correction[i]), size = modulus(trial[i]);
         noise[i] = std::max(noise[i], static_cast<real>(modulus(response[i])));
-        if (error <= noise[i] + small * size) continue;
+        if (error <= noise[i] + small * size || error <= epsilon<T> * epsilon<T> * largest) continue;
         right = false;
         trial[i] = size > 0 && !(error <= size / 2) ? T(0) : trial[i] + correction[i];
       }
