@@ -173,9 +173,8 @@ class record_road final : public cluster_road<T, Int> {
 
   // Every rank has the values of all rows.
   workspace<std::int16_t> find_line_sizes_of_matrix() const {
-    int64_t entries = 0;
+    const int64_t entries = record_.vbsr_marker ? record_.value_count : record_.full_row_starts[chosen_.n];
     const auto for_each_value = [&](const auto& visit) { for_each_stored_value<T>(record_, visit); };
-    for_each_value([&](int64_t, int64_t, T) { ++entries; });
     const workspace<std::int16_t> exponents = needed<std::int16_t>(entries),
                                   largest = needed<std::int16_t>(2 * chosen_.n);
     workspace<std::int16_t> sizes = needed<std::int16_t>(2 * chosen_.n);
