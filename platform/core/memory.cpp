@@ -172,7 +172,8 @@ class kept_blocks {
     uint64_t size = 0;
   };
   std::mutex mutex_;
-  kept blocks_[64];  // the oldest first
+  // The oldest first. Eight threads in a dissection take turns with more than 128.
+  kept blocks_[256];
   uint64_t count_ = 0;
   uint64_t total_ = 0;
 };

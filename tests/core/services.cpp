@@ -111,7 +111,7 @@ TEST(memory, a_large_block_is_kept_for_the_next_request_until_buffers_are_freed)
 #ifndef __SANITIZE_ADDRESS__
 TEST(memory, kept_blocks_of_sizes_that_nobody_wants_make_room) {
   ozr_serv_free_buffers();
-  std::vector<void*> unwanted(100);
+  std::vector<void*> unwanted(300);
   for (void*& block : unwanted) block = ozr_serv_malloc(int64_t{200} << 10, 64);
   for (void* block : unwanted) ozr_serv_free(block);
   constexpr int64_t size = int64_t{1} << 20;
