@@ -375,7 +375,7 @@ std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
 // to know that a dissection repays. Where far vertices are neighbours the levels are wider still.
 template <class Int>
 bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
-  constexpr std::int64_t large = 100'000;
+  constexpr std::int64_t large = 50'000;
   if (graph.vertices < large) return false;
   const double surface = std::pow(static_cast<double>(graph.vertices), 2.0 / 3),
                widest = static_cast<double>(widest_level(graph, queue, mark));
