@@ -27,7 +27,7 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   // Cut by rows, a plain product needs no sums of parts, which would have to pass from core to core. But the
   // core's kernels for real numbers take longer for few rows, and parts of long columns lie in many pages. In a tall
   // matrix sums would take longer still.
-  constexpr std::int64_t least_columns = 16, longest_column = 6144 / sizeof(T), tall = 4;
+  constexpr std::int64_t least_columns = 16, longest_column = 6144 / sizeof(T), tall = 2;
   const bool plain = trans == transpose::no, few_rows = m < parts * least_columns;
   const bool long_columns = m > longest_column && m < tall * n;
   const bool by_columns =

@@ -22,14 +22,14 @@ work_time triangle_time(std::int64_t order, std::int64_t lines) {
   return product_time<T>(order * order / 2 * lines);
 }
 
-// Calls kernel(m, n, b) for slices of B. Slices of rows meet in a line of the cache in every column, so each thread costs
-// more than its start: by `meeting` for a column.
+// Calls kernel(m, n, b) for slices of B. A thread costs its `start`; and as slices of rows meet in a line of the cache in
+// every column, `meeting` for each of these.
 template <class T, class Kernel>
-void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, work_time meeting,
-                   const Kernel& kernel) {
+void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_t ldb, work_time start,
+                   work_time meeting, const Kernel& kernel) {
   const bool left = where == side::left;
   const std::int64_t lines = left ? n : m, order = left ? m : n;
-  const work_time start = thread_start + (left ? work_time(0) : static_cast<double>(order) * meeting);
+  if (!left) start += static_cast<double>(order) * meeting;
   const work_time work = triangle_time<T>(order, lines) * (thread_start / start);
   for_pieces(lines, work, [&](std::int64_t piece, std::int64_t pieces) {
     if (left) {
@@ -122,8 +122,9 @@ void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
   // Only for doubles on the left does the core have a kernel that is made of gemm's steps.
   const bool slow_kernel = where == side::right || !std::is_same_v<real_of<T>, double>;
   if (!worth_halving(where, m, n, alpha, slow_kernel)) {
-    constexpr work_time meeting{0.005};
-    return run_on_slices(where, m, n, b, ldb, meeting,
+    // Small products take longer than triangle_time says, so threads pay sooner.
+    constexpr work_time start = thread_start / 3, meeting{0.005};
+    return run_on_slices(where, m, n, b, ldb, start, meeting,
                          [&](std::int64_t rows, std::int64_t columns, T* slice) {
                            core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
                          });
@@ -140,7 +141,7 @@ void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
   constexpr bool slow_kernel = false;  // it halves its slice in the same way
   if (!worth_halving(where, m, n, alpha, slow_kernel)) {
     constexpr work_time meeting{0.03};  // it goes over its slice more often
-    return run_on_slices(where, m, n, b, ldb, meeting,
+    return run_on_slices(where, m, n, b, ldb, thread_start, meeting,
                          [&](std::int64_t rows, std::int64_t columns, T* slice) {
                            core::trsm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
                          });

@@ -1,6 +1,7 @@
 // General products of doubles, real and complex, on processors with 512-bit vectors. They take the place of
 // OpenBLAS's from the size on where its kernels for small products stop paying, and are faster there by a
-// tenth for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.)
+// tenth for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.) Products
+// with a triangle on the left are made of the same steps.
 //
 // Blocks of op(A) and op(B) are copied into panels: a few lines side by side, rows of A or columns of B, one
 // step of the inner dimension after the other. A kernel multiplies one panel of each and keeps the sums in
@@ -210,16 +211,18 @@ int64_t even_piece(int64_t n, int64_t most, int64_t unit) {
   return (length + unit - 1) / unit * unit;
 }
 
-// Multiplies the panels of a block of A by those of a block of B, all of them `depth` steps long.
+// Multiplies the panels of a block of A, `depth` steps long, by as many steps of those of a block of B, which
+// are `length` steps long.
 template <class T>
-OZR_INLINE void multiply_panels(const double* a, const double* b, int64_t depth, const target<T>& c) {
+OZR_INLINE void multiply_panels(const double* a, int64_t depth, const double* b, int64_t length,
+                                const target<T>& c) {
   constexpr int parts = tile<T>::parts, tile_rows = tile<T>::rows, tile_columns = tile<T>::columns;
   for (int64_t j = 0; j < c.columns; j += tile_columns) {
     for (int64_t i = 0; i < c.rows; i += tile_rows) {
       const target<T> part = c.part(i, j, tile_rows, tile_columns);
       part.prefetch();
       tile<T> sums;
-      multiply(depth, a + i * depth * parts, b + j * depth * parts, sums);
+      multiply(depth, a + i * depth * parts, b + j * length * parts, sums);
       if (part.rows == tile_rows && part.columns == tile_columns) {
         store_tile(sums, part);
       } else {
@@ -250,7 +253,7 @@ template <class T>
   for (int64_t i = 0; i < c.rows; i += blocks.rows) {
     const target<T> part = c.part(i, 0, blocks.rows, c.columns);
     pack<tile<T>::rows>(a.from(i, 0), part.rows, depth, blocks.panels_a);
-    multiply_panels(blocks.panels_a, blocks.panels_b, depth, part);
+    multiply_panels(blocks.panels_a, depth, blocks.panels_b, depth, part);
   }
 }
 
@@ -264,6 +267,62 @@ template <class T>
       const int64_t depth = std::min(blocks.steps, inner - l);
       pack<tile<T>::columns>(b.from(j, l), strip.columns, depth, blocks.panels_b);
       multiply_rows(blocks, a.from(0, l), depth, strip);
+    }
+  }
+}
+
+// The rows of a triangle. Nothing outside it is read.
+template <class T>
+struct triangle_rows {
+  lines<T> rows;
+  bool lower, unit;
+
+  OZR_INLINE triangle_rows corner(int64_t i) const { return {rows.from(i, i), lower, unit}; }
+  OZR_INLINE T operator()(int64_t i, int64_t l) const {
+    if (i == l) return unit ? T(1) : *rows.from(i, l).data;
+    return (l < i) == lower ? *rows.from(i, l).data : T(0);
+  }
+};
+
+// C := alpha A B for a triangle A and the block of B whose panels are there. A panel of A has the steps that
+// aren't all zeros: a square on the diagonal, and those beside it.
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void multiply_corner(const blocking<T>& blocks, const triangle_rows<T>& a,
+                                                       const target<T>& c) {
+  constexpr int tile_rows = tile<T>::rows, step_of_a = tile<T>::parts * tile_rows,
+                step_of_b = tile<T>::parts * tile<T>::columns;
+  for (int64_t i = 0; i < c.rows; i += tile_rows) {
+    const target<T> part = c.part(i, 0, tile_rows, c.columns);
+    T square[tile_rows * tile_rows];
+    for (int64_t l = 0; l < part.rows; ++l)
+      for (int64_t row = 0; row < part.rows; ++row) square[row + l * tile_rows] = a(i + row, i + l);
+    const int64_t first = a.lower ? 0 : i, depth = a.lower ? i + part.rows : c.rows - i;
+    const int64_t beside = a.lower ? 0 : i + part.rows;
+    pack<tile_rows>(lines<T>{square, 1, tile_rows, a.rows.conjugated}, part.rows, part.rows,
+                    blocks.panels_a + (i - first) * step_of_a);
+    pack<tile_rows>(a.rows.from(i, beside), part.rows, depth - part.rows,
+                    blocks.panels_a + (beside - first) * step_of_a);
+    multiply_panels(blocks.panels_a, depth, blocks.panels_b + first * step_of_b, c.rows, part);
+  }
+}
+
+// B := alpha A B for a triangle A. Once a block of B is copied, its rows are free for their own result; it
+// also adds to the rows that came before it, which are the lower ones for a lower triangle.
+template <class T>
+[[gnu::target("arch=x86-64-v4")]] void multiply(const triangle_rows<T>& a, const target<T>& b,
+                                                double* memory) {
+  const blocking blocks(b, b.rows, memory);
+  for (int64_t j = 0; j < b.columns; j += blocks.columns) {
+    for (int64_t done = 0; done < b.rows; done += blocks.steps) {
+      const int64_t depth = std::min(blocks.steps, b.rows - done);
+      const int64_t l = a.lower ? b.rows - done - depth : done, first_done = a.lower ? l + depth : 0;
+      target<T> own = b.part(l, j, depth, blocks.columns),
+                before = b.part(first_done, j, done, blocks.columns);
+      own.beta = 0;
+      before.beta = 1;
+      pack<tile<T>::columns>(lines<T>{own.data, b.ld, 1, false}, own.columns, depth, blocks.panels_b);
+      multiply_corner(blocks, a.corner(l), own);
+      multiply_rows(blocks, a.rows.from(first_done, l), depth, before);
     }
   }
 }
@@ -421,6 +480,33 @@ template <class T>
          multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
+// Likewise false for B := alpha op(A) B with a triangle A.
+template <class T>
+bool multiply_by_panels(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
+                        int64_t lda, T* b, int64_t ldb) {
+  if (!is_worth_panels<T>(m, n, m / 2) || alpha == T(0) || lda < m || ldb < m) return false;
+  if (!cblas_uplo(uplo) || !cblas_trans(trans) || !cblas_diag(diag) || ozr_serv_cpu_detect() != 7)
+    return false;
+  const bool plain = trans == 'N';
+  const triangle_rows<T> rows = {
+      {a, plain ? 1 : lda, plain ? lda : 1, trans == 'C'}, (uplo == 'L') == plain, diag == 'U'};
+  void* const memory = blas_memory_alloc(0);
+  multiply(rows, target<T>{b, ldb, m, n, alpha, T(0)}, static_cast<double*>(memory));
+  blas_memory_free(memory);
+  return true;
+}
+
+// And for a triangle on either side.
+template <class T>
+bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
+                          const T* a, int64_t lda, T* b, int64_t ldb) {
+  if constexpr (std::is_same_v<ozr::real_of<T>, double>)
+    if (side == 'L' && multiply_by_panels(uplo, trans, diag, m, n, alpha, a, lda, b, ldb)) return true;
+  if constexpr (ozr::is_complex<T>)
+    return multiply_by_halves(side, uplo, trans, diag, m, n, alpha, a, lda, b, ldb);
+  return false;
+}
+
 }  // namespace
 }  // namespace ozr_core
 
@@ -443,21 +529,21 @@ template <class T>
     cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
                     is_scaling ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);            \
   }
-#define OZR_TRMM(p, T, scalar, address)                                                                     \
-  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,  \
-                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,        \
-                                  int64_t ldb);                                                             \
-  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                         \
-  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m,  \
-                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                     \
-                const int64_t* ldb) {                                                                       \
-    using namespace ozr_core;                                                                               \
-    if (multiply_by_halves(capital(side), capital(uplo), capital(trans), capital(diag), *m, *n, *alpha, a,  \
-                           *lda, b, *ldb))                                                                  \
-      return;                                                                                               \
-    cblas_##p##trmm(by_columns, cblas_side(capital(side)), cblas_uplo(capital(uplo)),                       \
-                    cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda, \
-                    b, *ldb);                                                                               \
+#define OZR_TRMM(p, T, scalar, address)                                                                      \
+  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,   \
+                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,         \
+                                  int64_t ldb);                                                              \
+  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                          \
+  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m,   \
+                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                      \
+                const int64_t* ldb) {                                                                        \
+    using namespace ozr_core;                                                                                \
+    if (multiply_by_triangle(capital(side), capital(uplo), capital(trans), capital(diag), *m, *n, *alpha, a, \
+                             *lda, b, *ldb))                                                                 \
+      return;                                                                                                \
+    cblas_##p##trmm(by_columns, cblas_side(capital(side)), cblas_uplo(capital(uplo)),                        \
+                    cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda,  \
+                    b, *ldb);                                                                                \
   }
 OZR_GEMM(s, float, float, *)
 OZR_GEMM(d, double, double, *)

@@ -1,6 +1,6 @@
-// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and products with a triangle. They
-// take the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the zeros beside the
-// triangle.
+// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and complex products with a
+// triangle. They take the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the
+// zeros beside the triangle.
 //
 // A large triangle is halved: one half of the unknowns is found first, and what it contributes to the other
 // half is a general product. With a small triangle several lines of B are solved at a time, one in each lane
@@ -120,11 +120,12 @@ template <way where, class V, class T, class Number>
     };
     return count == lanes ? move_rows(lanes) : move_rows(count);  // whole vectors are quicker
   }
-  // Squares of columns turn in registers.
-  int64_t p = 0;
-  for (; p + together <= order; p += together) {
-    T* const corner = b.data + (b.unknown_step > 0 ? p : -(p + together - 1));
-    for (int64_t lane = 0; lane < count; lane += n) {
+  // Squares of columns turn in registers. Down the columns first: processors that see steps across them fetch the next ones,
+  // too, which another thread may be writing.
+  const int64_t turned = order / together * together;
+  for (int64_t lane = 0; lane < count; lane += n) {
+    for (int64_t p = 0; p < turned; p += together) {
+      T* const corner = b.data + (b.unknown_step > 0 ? p : -(p + together - 1));
       V square[n];
       const auto plane = [&](int64_t i) {
         const int64_t unknown = b.unknown_step > 0 ? i / parts : together - 1 - i / parts;
@@ -139,8 +140,8 @@ template <way where, class V, class T, class Number>
     }
   }
   for (int64_t lane = 0; lane < count; ++lane)
-    for (int64_t rest = p; rest < order; ++rest)
-      move_one(b.data[rest * b.unknown_step + lane * b.line_step], rest, lane);
+    for (int64_t p = turned; p < order; ++p)
+      move_one(b.data[p * b.unknown_step + lane * b.line_step], p, lane);
 }
 
 template <task what, int bytes, class T>
@@ -317,11 +318,10 @@ template <class T>
 bool multiply_by_halves(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
                         const T* a, int64_t lda, T* b, int64_t ldb) {
   const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
-  // In small products copying takes longest: the triangle, and B into lanes. OpenBLAS is faster for real ones than for
-  // complex ones.
-  constexpr int64_t least_order = is_complex<T> ? 8 : 64, least_columns = 8,
-                    least_elements = is_complex<T> ? 512 : 1024;
-  if ((left ? m : n) < least_order || n < least_columns || m * n < least_elements || alpha == T(0) ||
+  // In small products copying takes longest: the triangle, and the columns of B, each into a lane.
+  constexpr int64_t least_order = 256 / sizeof(typename element<T>::real), least_rows = 16,
+                    least_columns = 32;
+  if ((left ? m : n) < least_order || (left ? n < least_columns : m < least_rows) || alpha == T(0) ||
       invalid_argument(side, uplo, trans, diag, m, n, lda, ldb) != 0)
     return false;
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
@@ -329,9 +329,8 @@ bool multiply_by_halves(char side, char uplo, char trans, char diag, int64_t m, 
   system.template run<task::multiply>(0, left ? m : n, alpha);
   return true;
 }
-template decltype(multiply_by_halves<double>) multiply_by_halves<double>;
-template decltype(multiply_by_halves<ozr_complex8>) multiply_by_halves<ozr_complex8>;
-template decltype(multiply_by_halves<ozr_complex16>) multiply_by_halves<ozr_complex16>;
+#define OZR_MULTIPLY_BY_HALVES(p, T) template decltype(multiply_by_halves<T>) multiply_by_halves<T>;
+OZR_FOR_COMPLEX_TYPES(OZR_MULTIPLY_BY_HALVES)
 
 }  // namespace ozr_core
 
