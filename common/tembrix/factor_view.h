@@ -106,6 +106,17 @@ struct panel_shape {
 template <class T, class Int>
 using pivot_of = std::conditional_t<std::is_const_v<T>, const Int, Int>;
 
+// What plain loops read of a supernode of single rows. To fill a whole panel takes longer than many of them run.
+template <class T, class Int>
+struct plain_panel {
+  std::int64_t first_row, width, height;
+  const Int* row_list;
+  const T *diagonal, *upper;
+  const Int *row_pivots, *col_pivots;
+
+  std::int64_t below() const { return height - width; }
+};
+
 // One supernode. Whoever keeps panels elsewhere, in a window or in a rank's own storage, makes these himself.
 template <class T, class Int>
 struct panel : panel_shape<Int> {
@@ -115,6 +126,10 @@ struct panel : panel_shape<Int> {
 
   T* lower() const { return diagonal + this->width; }  // leading dimension `height`
   panel<const T, Int> read_only() const { return {*this, diagonal, upper, row_pivots, col_pivots}; }
+  plain_panel<std::remove_const_t<T>, Int> plain() const {
+    return {this->first_row, this->width, this->height, this->row_list,
+            diagonal,        upper,       row_pivots,   col_pivots};
+  }
 };
 
 // The index arrays of a factor, all with contents from 1.
@@ -173,6 +188,19 @@ struct factor_view : factor_shape<Int> {
 
   tembrix::panel<T, Int> panel(std::int64_t s) const {
     return panel_at(s, this->lower_offset(s), upper ? this->upper_offset(s) : 0);
+  }
+  // The same without what blocks need; all rows are single ones.
+  plain_panel<std::remove_const_t<T>, Int> plain_panel_of(std::int64_t s) const {
+    const std::int64_t first = this->first_block(s) - 1, end = this->first_block(s + 1) - 1,
+                       listed = this->row_index_start[s - 1] - 1;
+    return {first,
+            end - first,
+            this->row_index_start[s] - 1 - listed,
+            this->row_indices + listed,
+            lower + this->lower_pointer[first] - 1,
+            upper ? upper + this->upper_pointer[first] - 1 : nullptr,
+            row_pivots ? row_pivots + first : nullptr,
+            col_pivots ? col_pivots + first : nullptr};
   }
   // Where the values are only those of a run of supernodes that begins with `first`.
   tembrix::panel<T, Int> panel_of_run(std::int64_t first, std::int64_t s) const {

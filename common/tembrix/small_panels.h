@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "common/options.h"
+#include "common/share.h"
 #include "common/tembrix/scalars.h"
 
 namespace ozr::tembrix {
@@ -40,6 +41,16 @@ template <class Step>
   }
 }
 
+// The same from the end, where the rest comes first.
+template <class Step>
+[[gnu::always_inline]] inline void by_fours_from_end(std::int64_t count, const Step& step) {
+  std::int64_t first = count / 4 * 4;
+  if (count - first == 1) step(first, number<1>());
+  if (count - first == 2) step(first, number<2>());
+  if (count - first == 3) step(first, number<3>());
+  while (first > 0) step(first -= 4, number<4>());
+}
+
 // op(A), a triangle that lies by columns in A, or by rows where it is transposed. `Lower` is that of op(A).
 template <class T, bool Lower, bool Transposed>
 struct small_triangle {
@@ -52,24 +63,29 @@ struct small_triangle {
     return Transposed ? mirror(a[j + i * lda], sign) : a[i + j * lda];
   }
 
-  // y = op(A)^-1 y. Calls then(first, known) for every few unknowns.
-  template <class Then>
-  [[gnu::always_inline]] void solve(std::int64_t order, T* y, const Then& then) const {
+  // y = op(A)^-1 y
+  [[gnu::always_inline]] void solve(std::int64_t order, T* y) const {
     by_fours(
         order, [&](std::int64_t done, auto few) __attribute__((always_inline)) {
-          const std::int64_t first = Lower ? done : order - done - few(), end = first + few();
+          const std::int64_t first = Lower ? done : order - done - few();
           const std::array<T, few()> known = solve_few<few()>(first, y);
-          for (std::int64_t i = Lower ? end : 0; i < (Lower ? order : first); ++i) {
-            T sum = at(i, first) * known[0];
-            unrolled<few() - 1>([&](auto c) { sum += at(i, first + c + 1) * known[c + 1]; });
-            y[i] -= sum;
-          }
-          then(first, known);
+          subtract(first, known, Lower ? range{first + few(), order} : range{0, first}, y);
         });
   }
 
- private:
-  // Each value waits for the one before it, and a product is there sooner than a quotient.
+  // y(some) -= op(A) known, for the columns from `first` on.
+  template <std::size_t Few>
+  [[gnu::always_inline]] void subtract(std::int64_t first, const std::array<T, Few>& known, range some,
+                                       T* y) const {
+    for (std::int64_t i = some.begin; i < some.end; ++i) {
+      T sum = at(i, first) * known[0];
+      unrolled<Few - 1>([&](auto c) { sum += at(i, first + c + 1) * known[c + 1]; });
+      y[i] -= sum;
+    }
+  }
+
+  // Finds the unknowns from `first` on, which wait for no others. Each value waits for the one before it, and a
+  // product is there sooner than a quotient.
   template <int Few>
   [[gnu::always_inline]] std::array<T, Few> solve_few(std::int64_t first, T* y) const {
     std::array<T, Few> known, inverse;
@@ -96,14 +112,13 @@ struct small_triangle {
   }
 };
 
-// Some columns of a panel and the rows below its diagonal block, whose values stand at x[row - origin].
+// Some columns of a panel, and some of the rows in which they have values.
 template <class T, class Int>
 struct listed_rows {
   const T* a;
   std::int64_t lda;
-  const Int* rows;
+  const Int* rows;  // from 1
   std::int64_t count;
-  std::int64_t origin = 1;
 
   // x(rows) -= A known
   template <std::size_t Few>
@@ -111,19 +126,61 @@ struct listed_rows {
     for (std::int64_t i = 0; i < count; ++i) {
       T sum = a[i] * known[0];
       unrolled<Few - 1>([&](auto c) { sum += a[i + (c + 1) * lda] * known[c + 1]; });
-      x[rows[i] - origin] -= sum;
+      x[rows[i] - 1] -= sum;
     }
   }
-  // own -= op(A) x(rows), op being the transposition, with conjugation for a sign of -1.
-  template <int Few>
-  [[gnu::always_inline]] void subtract_to(T* own, const T* x, int sign) const {
-    std::array<T, Few> sum{};
+  // sum += op(A) x(rows), op being the transposition, with conjugation for a sign of -1.
+  template <std::size_t Few>
+  [[gnu::always_inline]] void add_to(std::array<T, Few>& sum, const T* x, int sign) const {
     for (std::int64_t i = 0; i < count; ++i) {
-      const T known = x[rows[i] - origin];
+      const T known = x[rows[i] - 1];
       unrolled<Few>([&](auto c) { sum[c] += mirror(a[i + c * lda], sign) * known; });
     }
-    unrolled<Few>([&](auto c) { own[c] -= sum[c]; });
   }
 };
+
+// The steps of a sweep with the next few columns of a panel, whose diagonal begins at `a`: `own` are their unknowns in
+// x. L has the rest of the diagonal block and the rows below it in one array, and the row list begins with the columns
+// themselves, so one loop takes both. U has the rows below in a `border` of its own, and `order` columns to the end of
+// the block.
+//
+// Each is a function of its own and takes plain numbers. Inlined, all of them would compute their addresses for each
+// panel, and a record of these would be read before the processor has stored it.
+template <int Few, class T, class Int>
+[[gnu::noinline]] void forward_with_l(const T* a, std::int64_t lda, const Int* rows, std::int64_t count,
+                                      diagonal diag, T* own, T* x) {
+  const auto known = small_triangle<T, true, false>{a, lda, diag}.template solve_few<Few>(0, own);
+  listed_rows<T, Int>{a + Few, lda, rows + Few, count - Few}.subtract_from(x, known);
+}
+
+template <int Few, class T, class Int>
+[[gnu::noinline]] void backward_with_l(const T* a, std::int64_t lda, const Int* rows, std::int64_t count,
+                                       diagonal diag, int sign, T* own, const T* x) {
+  std::array<T, Few> sum{};
+  listed_rows<T, Int>{a + Few, lda, rows + Few, count - Few}.add_to(sum, x, sign);
+  unrolled<Few>([&](auto c) { own[c] -= sum[c]; });
+  small_triangle<T, false, true>{a, lda, diag, sign}.template solve_few<Few>(0, own);
+}
+
+template <int Few, class T, class Int>
+[[gnu::noinline]] void forward_with_u(const T* a, std::int64_t lda, std::int64_t order, const T* border,
+                                      std::int64_t border_ld, const Int* rows, std::int64_t count, T* own,
+                                      T* x) {
+  const small_triangle<T, true, true> triangle{a, lda};
+  const auto known = triangle.template solve_few<Few>(0, own);
+  triangle.subtract(0, known, {Few, order}, own);
+  listed_rows<T, Int>{border, border_ld, rows, count}.subtract_from(x, known);
+}
+
+template <int Few, class T, class Int>
+[[gnu::noinline]] void backward_with_u(const T* a, std::int64_t lda, std::int64_t order, const T* border,
+                                       const Int* rows, std::int64_t count, T* own, const T* x) {
+  std::array<T, Few> sum{};
+  listed_rows<T, Int>{border, count, rows, count}.add_to(sum, x, 1);
+  for (std::int64_t i = Few; i < order; ++i)
+    unrolled<Few>([&](auto c) { sum[c] += a[c + i * lda] * own[i]; });
+  unrolled<Few>([&](auto c) { own[c] -= sum[c]; });
+  small_triangle<T, false, false>{a, lda}.template solve_few<Few>(0, own);
+}
 
 }  // namespace ozr::tembrix

@@ -110,15 +110,19 @@ void conjugate_rows(vectors<T> x, range rows) {
 // with the row that entry k names, for all but the last; Bunch-Kaufman pivots are those of sytrf.
 template <class T, class Int>
 void interchange(const Int* pivots, std::int64_t width, bool plain, bool undo, vectors<T> x) {
-  const std::int64_t entries = plain ? width - 1 : width;
   for (std::int64_t j = 0; j < x.count; ++j) {
     T* const rows = x.column(j);
-    // Of a block of 2 x 2 only the second row is exchanged.
-    if (undo) {
-      for (std::int64_t k = entries - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2)
+    // With plain pivots no step waits for the entry before it.
+    if (plain && undo) {
+      for (std::int64_t k = width - 1; k-- > 0;) std::swap(rows[k], rows[pivots[k] - 1]);
+    } else if (plain) {
+      for (std::int64_t k = 0; k + 1 < width; ++k) std::swap(rows[k], rows[pivots[k] - 1]);
+    } else if (undo) {
+      // Of a block of 2 x 2 only the second row is exchanged.
+      for (std::int64_t k = width - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2)
         std::swap(rows[k], rows[std::abs(pivots[k]) - 1]);
     } else {
-      for (std::int64_t k = 0; k < entries; ++k) {
+      for (std::int64_t k = 0; k < width; ++k) {
         const Int pivot = pivots[k];
         if (pivot < 0) ++k;
         std::swap(rows[k], rows[std::abs(pivot) - 1]);
@@ -171,7 +175,7 @@ template <class T>
 void solve_strip(triangle half, transpose trans, diagonal diag, std::int64_t order, const T* a,
                  std::int64_t lda, T* y) {
   const int sign = trans == transpose::conjugate ? -1 : 1;
-  const auto solve = [&](auto op_of_a) { op_of_a.solve(order, y, [](auto, const auto&) {}); };
+  const auto solve = [&](auto op_of_a) { op_of_a.solve(order, y); };
   if (trans == transpose::no) {
     half == triangle::lower ? solve(small_triangle<T, true, false>{a, lda, diag})
                             : solve(small_triangle<T, false, false>{a, lda, diag});
@@ -270,74 +274,65 @@ void forward_update(const panel<const T, Int>& p, rows_below some, factor_form f
   }
 }
 
-// Whether plain loops take less time than the calls of kernels would.
-template <class Int>
-bool is_small(const panel_shape<Int>& p, factor_form form, std::int64_t columns) {
-  constexpr std::int64_t most_values = 256;
-  return columns == 1 && p.width * p.height <= most_values && p.rows.is_scalar() &&
-         form.kind != factor_kind::bunch_kaufman;
+// Whether plain loops may take the place of kernels, whose calls take longer than the arithmetic with a small panel.
+inline bool allows_plain_loops(const block_rows& rows, factor_form form, std::int64_t columns) {
+  return columns == 1 && rows.is_scalar() && form.kind != factor_kind::bunch_kaufman;
+}
+template <class T, class Int>
+bool is_small(const plain_panel<T, Int>& p) {
+  constexpr std::int64_t most_values = 1024;  // from about here on, kernels make up for their calls
+  return p.width * p.height <= most_values;
 }
 
 template <class T, class Int>
-void small_forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, T* x,
-                        const spill_target<T>& spill) {
-  const bool with_u = transposed && form.kind == factor_kind::lu;
-  const T* const a = with_u ? p.upper : p.lower();
-  const std::int64_t lda = with_u ? p.below() : p.height;
-  const Int* const rows = p.row_list + p.blocks;
-  std::int64_t here = p.below();  // the others are spilt
-  while (here > 0 && rows[here - 1] > spill.first_row) --here;
-  const auto subtract = [&](std::int64_t first, const auto& known) {
-    const T* const columns = a + first * lda;
-    listed_rows<T, Int>{columns, lda, rows, here}.subtract_from(x, known);
-    if (here < p.below())
-      listed_rows<T, Int>{columns + here, lda, rows + here, p.below() - here, spill.origin + 1}.subtract_from(
-          spill.values, known);
-  };
+[[gnu::always_inline]] inline void small_forward_step(const plain_panel<T, Int>& p, factor_form form,
+                                                      bool transposed, T* x, const spill_target<T>& spill) {
   T* const own = x + p.first_row;
+  std::int64_t here = p.height;  // the rows behind are spilt
+  while (p.row_list[here - 1] > spill.first_row) --here;
+  const bool with_u = transposed && form.kind == factor_kind::lu;
   if (with_u) {
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
-    small_triangle<T, true, true>{p.diagonal, p.height}.solve(p.width, own, subtract);
+    by_fours(p.width, [&](std::int64_t first, auto few) {
+      forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                            p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
+                            own + first, x);
+    });
   } else {
-    const bool unit = form.kind != factor_kind::cholesky;
-    if (unit && p.width > 1) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
-    small_triangle<T, true, false>{p.diagonal, p.height, unit ? diagonal::unit : diagonal::stored}.solve(
-        p.width, own, subtract);
+    const diagonal diag = form.kind == factor_kind::cholesky ? diagonal::stored : diagonal::unit;
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
+    by_fours(p.width, [&](std::int64_t first, auto few) {
+      forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first, here - first,
+                            diag, own + first, x);
+    });
+  }
+  for (std::int64_t i = here; i < p.height; ++i) {
+    const T* const row = with_u ? p.upper + i - p.width : p.diagonal + i;
+    T sum = 0;
+    for (std::int64_t k = 0; k < p.width; ++k) sum += row[k * (with_u ? p.below() : p.height)] * own[k];
+    spill.values[p.row_list[i] - 1 - spill.origin] -= sum;
   }
 }
 
 template <class T, class Int>
-void small_backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, T* x) {
-  const bool with_u = !transposed && form.kind == factor_kind::lu;
-  const int sign = detail::adjoint<T>(form) == transpose::conjugate ? -1 : 1;
-  const T* const a = with_u ? p.upper : p.lower();
-  const std::int64_t lda = with_u ? p.below() : p.height;
+[[gnu::always_inline]] inline void small_backward_step(const plain_panel<T, Int>& p, factor_form form,
+                                                       bool transposed, T* x) {
   T* const own = x + p.first_row;
-  by_fours(p.width, [&](std::int64_t first, auto few) {
-    listed_rows<T, Int>{a + first * lda, lda, p.row_list + p.blocks, p.below()}.template subtract_to<few()>(
-        own + first, x, sign);
-  });
-  const auto nothing = [](auto, const auto&) {};
-  if (with_u) {
-    small_triangle<T, false, false>{p.diagonal, p.height}.solve(p.width, own, nothing);
+  if (!transposed && form.kind == factor_kind::lu) {
+    by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
+      backward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                             p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first, x);
+    });
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, vectors<T>{own, 0});
   } else {
-    const bool unit = form.kind != factor_kind::cholesky;
-    small_triangle<T, false, true>{p.diagonal, p.height, unit ? diagonal::unit : diagonal::stored, sign}
-        .solve(p.width, own, nothing);
-    if (unit && p.width > 1) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
+    const diagonal diag = form.kind == factor_kind::cholesky ? diagonal::stored : diagonal::unit;
+    const int sign = detail::adjoint<T>(form) == transpose::conjugate ? -1 : 1;
+    by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
+      backward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
+                             p.height - first, diag, sign, own + first, x);
+    });
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
   }
-}
-
-// `scratch` holds p.below() values for each column of x.
-template <class Blas = sequential_blas, class T, class Int>
-std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
-                          T* scratch, const spill_target<T>& spill = {}) {
-  if (p.width == 0 || x.count < 1) return 0;
-  if (is_small(p, form, x.count)) return small_forward_step(p, form, transposed, x.values, spill), 0;
-  const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
-  forward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, spill);
-  return status;
 }
 
 // Does nothing for factors without a D.
@@ -395,11 +390,28 @@ std::int64_t backward_block(const panel<const T, Int>& p, factor_form form, bool
   return 0;
 }
 
+// `scratch` holds p.below() values for each column of x.
+template <class Blas = sequential_blas, class T, class Int>
+std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
+                          T* scratch, const spill_target<T>& spill = {}) {
+  if (p.width == 0 || x.count < 1) return 0;
+  if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
+    small_forward_step(plain, form, transposed, x.values, spill);
+    return 0;
+  }
+  const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
+  forward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, spill);
+  return status;
+}
+
 template <class Blas = sequential_blas, class T, class Int>
 std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                            T* scratch) {
   if (p.width == 0 || x.count < 1) return 0;
-  if (is_small(p, form, x.count)) return small_backward_step(p, form, transposed, x.values), 0;
+  if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
+    small_backward_step(plain, form, transposed, x.values);
+    return 0;
+  }
   backward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, x.from_row(p.first_row));
   return backward_block<Blas>(p, form, transposed, x);
 }
@@ -409,12 +421,28 @@ constexpr void keep_first(std::int64_t& status, std::int64_t next) {
   if (status == 0) status = next;
 }
 
+// Calls step(p) if supernode s belongs to a factor in memory, and plain loops suit it. Answers whether they do.
+template <class Factor, class Step>
+[[gnu::always_inline]] inline bool take_plain(const Factor& factor, std::int64_t s, factor_form form,
+                                              std::int64_t columns, const Step& step) {
+  if constexpr (requires { factor.plain_panel_of(s); }) {
+    if (!allows_plain_loops(factor.rows, form, columns)) return false;
+    const auto p = factor.plain_panel_of(s);
+    if (p.width > 0 && is_small(p)) return step(p), true;
+  }
+  return false;
+}
+
 // `scratch` holds most_rows_below(of) values for each column of x.
 template <class Factor, class T>
 std::int64_t forward(const Factor& factor, factor_form form, bool transposed, supernode_range of,
                      vectors<T> x, T* scratch, const spill_target<T>& spill = {}) {
   std::int64_t status = 0;
   for (std::int64_t s = of.first; s <= of.last; ++s) {
+    const auto step = [&](const auto& p) __attribute__((always_inline)) {
+      small_forward_step(p, form, transposed, x.values, spill);
+    };
+    if (take_plain(factor, s, form, x.count, step)) continue;
     keep_first(status, forward_step(factor.panel(s).read_only(), form, transposed, x, scratch, spill));
   }
   return status;
@@ -434,6 +462,10 @@ std::int64_t backward(const Factor& factor, factor_form form, bool transposed, s
                       vectors<T> x, T* scratch) {
   std::int64_t status = 0;
   for (std::int64_t s = of.last; s >= of.first; --s) {
+    const auto step = [&](const auto& p) __attribute__((always_inline)) {
+      small_backward_step(p, form, transposed, x.values);
+    };
+    if (take_plain(factor, s, form, x.count, step)) continue;
     keep_first(status, backward_step(factor.panel(s).read_only(), form, transposed, x, scratch));
   }
   return status;

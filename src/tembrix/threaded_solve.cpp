@@ -56,7 +56,9 @@ bool solve_on_threads(const solve_arguments<Int>& given, const solver_words& wor
   const auto in = sides.way_in(planned.in.scaled, planned.in.inverse, rows.first_row(planned.in.first_block));
   const auto out =
       sides.way_out(planned.out.scaled, planned.out.inverse, rows.first_row(planned.out.first_block));
-  const vectors<T> x{static_cast<T*>(given.rhs), n, given.columns},
+  // One column is solved in the work array: its way out then begins there, without a copy.
+  const bool aside = in_place && given.columns == 1 && out.first == 0;
+  const vectors<T> x{static_cast<T*>(aside ? given.scatter_work : given.rhs), n, given.columns},
       callers{static_cast<T*>(given.user_rhs), n, given.columns};
   const auto for_each_column = [&](const auto& visit) {
     parallel_run(parts, [&](std::int64_t part) {
@@ -71,6 +73,7 @@ bool solve_on_threads(const solve_arguments<Int>& given, const solver_words& wor
   });
   const std::int64_t status = schedule.run(x);
   for_each_column([&](std::int64_t part, std::int64_t j) {
+    if (aside) return out.scatter(x.values, static_cast<T*>(given.rhs));
     if (in_place)
       out.scatter_in_place(x.column(j),
                            part == 0 ? static_cast<T*>(given.scatter_work) : &more_work[(part - 1) * n]);

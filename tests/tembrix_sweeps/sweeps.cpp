@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 #include "src/tembrix/schedules.h"
 #include "tests/support/failures.h"
 #include "tests/support/supernodal.h"
@@ -52,24 +54,29 @@ TYPED_TEST(Sweeps, SolveWithAnyValidFactorWholeAndByStages) {
   }
 }
 
+// By kernels for several columns, and by plain loops for one.
 TEST(Sweeps, UpdatesBehindARangeGoToTheSpillTarget) {
-  const auto factor = supernodal_factor<double, int>::random(supernodal_structure<int>::random(12, 4, 2, 3),
-                                                             {factor_kind::lu}, 1);
-  const auto view = factor.view();
-  const supernode_range leaves{1, 7};
-  const std::int64_t n = view.order(), end = view.rows_of(leaves).end;
-  const matrix<double> b = whole_matrix<double>(n, 2, 4);
-  matrix<double> direct = b, own = b, spilt(n - end, 2);
-  std::vector<double> scratch(2 * n);
-  forward(view, factor.form, false, leaves, vectors<double>{direct.data(), b.ld, 2}, scratch.data());
-  forward(view, factor.form, false, leaves, vectors<double>{own.data(), b.ld, 2}, scratch.data(),
-          {end, spilt.data(), end, spilt.ld});
-  EXPECT_FALSE(close(own.values, direct.values, 0));
-  spilt.for_each([&](auto i, auto j, double change) {
-    EXPECT_EQ(own(end + i, j), b(end + i, j));
-    own(end + i, j) += change;
-  });
-  EXPECT_TRUE(close(own.values, direct.values, 0));
+  for (const auto& [block, columns, transposed] : {std::tuple{2, 2, false}, {1, 1, false}, {1, 1, true}}) {
+    SCOPED_TRACE(testing::Message() << columns << " columns, transposed " << transposed);
+    const auto factor = supernodal_factor<double, int>::random(
+        supernodal_structure<int>::random(12, 4, block, 3), {factor_kind::lu}, 1);
+    const auto view = factor.view();
+    const supernode_range leaves{1, 7};
+    const std::int64_t n = view.order(), end = view.rows_of(leaves).end;
+    const matrix<double> b = whole_matrix<double>(n, columns, 4);
+    matrix<double> direct = b, own = b, spilt(n - end, columns);
+    std::vector<double> scratch(columns * n);
+    forward(view, factor.form, transposed, leaves, vectors<double>{direct.data(), b.ld, columns},
+            scratch.data());
+    forward(view, factor.form, transposed, leaves, vectors<double>{own.data(), b.ld, columns}, scratch.data(),
+            {end, spilt.data(), end, spilt.ld});
+    EXPECT_FALSE(close(own.values, direct.values, 0));
+    spilt.for_each([&](auto i, auto j, double change) {
+      EXPECT_EQ(own(end + i, j), b(end + i, j));
+      own(end + i, j) += change;
+    });
+    EXPECT_TRUE(close(own.values, direct.values, 0));
+  }
 }
 
 TEST(Sweeps, InterchangesByHand) {
@@ -96,7 +103,7 @@ template <class T>
 void solve_triangle_of(real_of<T> size) {
   const T d = make<T>(size, size), a[] = {d, d, T(0), d};
   T y[] = {d, d + d};
-  small_triangle<T, true, false>{a, 2}.solve(2, y, [](auto, const auto&) {});
+  small_triangle<T, true, false>{a, 2}.solve(2, y);
   EXPECT_EQ(y[0], T(1)) << size;
   EXPECT_EQ(y[1], T(1)) << size;
 }

@@ -182,8 +182,10 @@ struct sparse_matrix {
       T* const rest = r + c * n;
       real_of<T>* const size = sizes + c * n;
       if (whole && op == ozr::operation::plain) return subtract_rows(known, b + c * n, rest, size);
-      std::copy_n(b + c * n, n, rest);
-      std::transform(rest, rest + n, size, size_of_term<T>);
+      for (int64_t i = 0; i < n; ++i) {
+        rest[i] = b[i + c * n];
+        size[i] = size_of_term(rest[i]);
+      }
       if (!whole && (op == ozr::operation::plain || !is_complex<T>)) {
         subtract_both_triangles(known, rest, size);
       } else {
