@@ -92,10 +92,10 @@ work_time longest_product(std::int64_t entries, const row_view<I>& other) {
 // Calls body(part, rows) for ranges that cover all rows once. Whoever is free takes the next range: rows may
 // differ a lot in cost. Each part gets its ranges in ascending order.
 //
-// Nobody knows the cost before. So the caller begins alone, and calls other threads when what is left seems to
-// be worth it.
+// Mostly nobody knows the cost before. So the caller begins alone, and calls other threads when what is left seems to
+// be worth it. Where all rows are known to take `least` at least, and that is worth it, they come at once.
 template <class Body>
-void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body) {
+void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body, work_time least = {}) {
   constexpr std::int64_t ranges_per_part = 32;
   const std::int64_t ranges = parts == 1 ? 1 : std::min(rows, parts * ranges_per_part);
   if (ranges <= 1) return void(body(std::int64_t{0}, range{0, rows}));
@@ -106,7 +106,8 @@ void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body) 
   const std::int64_t longest_step = std::max<std::int64_t>(ranges / 8, 32);
   const clock::time_point start = clock::now();
   std::int64_t done = 0;
-  for (work_time spent{}; spent < first_guess || spent * (ranges - done) < worth_sharing * done;
+  for (work_time spent{};
+       !is_worth_threads(least) && (spent < first_guess || spent * (ranges - done) < worth_sharing * done);
        spent = clock::now() - start) {
     const std::int64_t end = std::min(ranges, done + std::clamp<std::int64_t>(4 * done, 2, longest_step));
     body(std::int64_t{0}, range{share(done, ranges, rows).begin, share(end - 1, ranges, rows).end});
@@ -124,13 +125,15 @@ void share_result_rows(std::int64_t parts, std::int64_t rows, const Body& body) 
 
 // Calls run(part, rows, result) in every pass that the request asks for; the result has no marks. Arrays that
 // the request makes and `arrays` doesn't hold yet are allocated. A result that its row starts can't count is
-// refused like memory.
+// refused like memory. `least` is what a pass takes, as far as that is known.
 template <class I, class T, class Run>
 status run_two_pass(const result_request& request, std::int64_t parts, std::int64_t rows, std::int64_t base,
-                    std::int64_t entry_size, line_arrays<I, T>& arrays, const Run& run) {
+                    std::int64_t entry_size, line_arrays<I, T>& arrays, const Run& run,
+                    work_time least = {}) {
   sparse_result<T, I> result = {.base = base};
   const auto run_pass = [&] {
-    share_result_rows(parts, rows, [&](std::int64_t part, const range& own) { run(part, own, result); });
+    share_result_rows(
+        parts, rows, [&](std::int64_t part, const range& own) { run(part, own, result); }, least);
   };
   if (request.row_starts) {
     arrays.row_start = storage_array<I>(rows + 1);

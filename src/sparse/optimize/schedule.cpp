@@ -46,9 +46,10 @@ struct link_list : line_arrays<I, float> {
   range of(std::int64_t group) const { return {this->row_start[group], this->row_start[group + 1]}; }
 
   // Lists what name_links(group, add) names, in ascending order. Of links with the same key only the
-  // highest stays.
+  // highest stays. To name them all takes `work`.
   template <class Key, class NameLinks>
-  status build(std::int64_t groups, std::int64_t keys, const Key& key_of, const NameLinks& name_links) {
+  status build(std::int64_t groups, std::int64_t keys, work_time work, const Key& key_of,
+               const NameLinks& name_links) {
     const std::int64_t parts = result_parts(groups);
     const result_marks<I> marks(parts, keys);
     if (!marks) return status::no_memory;
@@ -72,7 +73,7 @@ struct link_list : line_arrays<I, float> {
         std::sort(to.col_index + first, to.col_index + next);
       }
     };
-    return run_two_pass(decode_stage(OZR_SPARSE_PATTERN, false), parts, groups, 0, 1, *this, pass);
+    return run_two_pass(decode_stage(OZR_SPARSE_PATTERN, false), parts, groups, 0, 1, *this, pass, work);
   }
 
   status transpose(std::int64_t groups, link_list& result) const {
@@ -170,16 +171,18 @@ status link_groups(const triangle_pattern<I>& entries, const draft<I>& made, lin
     for (std::int64_t group = begin; group < end; ++group)
       std::fill(group_of.data() + start[group], group_of.data() + start[group + 1], static_cast<I>(group));
   });
-  return links.build(made.groups, made.groups, std::identity(), [&](std::int64_t group, const auto& add) {
-    const I task = made.group_task[group];
-    const range own = {start[made.task_group_start[task]], start[made.task_group_start[task + 1]]};
-    for (std::int64_t row = start[group]; row < start[group + 1]; ++row) {
-      for (std::int64_t p = entries.begin(row), end = entries.end(row); p < end; ++p) {
-        const std::int64_t column = entries.column(p);
-        if (column < own.begin || (column >= own.end && column < rows)) add(group_of[column]);
-      }
-    }
-  });
+  return links.build(
+      made.groups, made.groups, 8 * lines_time(rows, 0), std::identity(),
+      [&](std::int64_t group, const auto& add) {
+        const I task = made.group_task[group];
+        const range own = {start[made.task_group_start[task]], start[made.task_group_start[task + 1]]};
+        for (std::int64_t row = start[group]; row < start[group + 1]; ++row) {
+          for (std::int64_t p = entries.begin(row), end = entries.end(row); p < end; ++p) {
+            const std::int64_t column = entries.column(p);
+            if (column < own.begin || (column >= own.end && column < rows)) add(group_of[column]);
+          }
+        }
+      });
 }
 
 // Of the groups of one task that are linked to a later group, the last one stands for all: it is done last on
@@ -190,13 +193,14 @@ status keep_last_link_per_task(const link_list<I>& links, draft<I>& made) {
   const status transposed = links.transpose(made.groups, mirrored);
   if (transposed != status::success) return transposed;
   const auto task_of = [&](I group) { return made.group_task[group]; };
-  return made.pred.build(made.groups, made.tasks, task_of, [&](std::int64_t group, const auto& add) {
-    for (const link_list<I>* list : {&links, &std::as_const(mirrored)}) {
-      const range own = list->of(group);
-      for (std::int64_t p = own.begin; p < own.end && list->col_index[p] < group; ++p)
-        add(list->col_index[p]);
-    }
-  });
+  return made.pred.build(made.groups, made.tasks, work_time{}, task_of,
+                         [&](std::int64_t group, const auto& add) {
+                           for (const link_list<I>* list : {&links, &std::as_const(mirrored)}) {
+                             const range own = list->of(group);
+                             for (std::int64_t p = own.begin; p < own.end && list->col_index[p] < group; ++p)
+                               add(list->col_index[p]);
+                           }
+                         });
 }
 
 // Plays a sweep through, with a thread for each task. Time counts in rows.
@@ -232,7 +236,7 @@ double greatest_width(const draft<I>& made) {
 template <class I>
 status link_tasks(const triangle_pattern<I>& entries, draft<I>& made) {
   if (made.tasks == 1) {  // no links, so the entries needn't be read
-    return made.pred.build(made.groups, 1, std::identity(), [](std::int64_t, const auto&) {});
+    return made.pred.build(made.groups, 1, work_time{}, std::identity(), [](std::int64_t, const auto&) {});
   }
   link_list<I> links;
   status done = link_groups(entries, made, links);
@@ -265,8 +269,8 @@ status make_draft_of_waves(const row_waves<I>& waves, std::int64_t rows, draft<I
     }
     before = {first, made.groups};
   }
-  const status linked =
-      made.pred.build(made.groups, made.groups, std::identity(), [&](std::int64_t group, const auto& add) {
+  const status linked = made.pred.build(
+      made.groups, made.groups, work_time{}, std::identity(), [&](std::int64_t group, const auto& add) {
         for (std::int64_t other = awaited[group].begin; other < awaited[group].end; ++other)
           add(static_cast<I>(other));
       });

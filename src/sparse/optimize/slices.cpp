@@ -84,9 +84,23 @@ std::int64_t entries_of(const triangle_pattern<I>& side, std::int64_t rows) {
 }
 
 // Much longer rows than the average are kept apart.
+constexpr std::int64_t least_long = 256;
 std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows) {
-  constexpr std::int64_t least_length = 256, times_average = 16;
-  return least_length + times_average * entries / rows;
+  constexpr std::int64_t times_average = 16;
+  return least_long + times_average * entries / rows;
+}
+
+// Whether there may be any, by a quick look.
+template <class I>
+bool has_long_rows(const triangle_pattern<I>& side, std::int64_t rows) {
+  std::atomic<bool> found{false};  // the end of the loop orders it
+  for_row_ranges(rows, lines_time(rows, 0) / 3, [&](std::int64_t begin, std::int64_t end) {
+    std::int64_t longest = 0;
+    for (std::int64_t row = begin; row < end; ++row)
+      longest = std::max(longest, side.end(row) - side.begin(row));
+    if (longest > least_long) found.store(true, std::memory_order_relaxed);
+  });
+  return found.load(std::memory_order_relaxed);
 }
 
 // Takes out the rows that are much longer than the average.
@@ -94,13 +108,14 @@ template <class T, class I>
 status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_rows<T, I>& side,
                   packed_side<I>& packed) {
   const std::int64_t rows = schedule.rows(), groups = schedule.group_count;
+  if (groups == 1 || !has_long_rows(side, rows)) return status::success;
   const std::int64_t entries = entries_of(side, rows);
   std::int64_t count = 0;
   const std::int64_t longest = longest_in_slices(entries, rows);
   const auto is_long = [&](std::int64_t row) { return side.end(row) - side.begin(row) > longest; };
   for (std::int64_t row = 0; row < rows; ++row) count += is_long(row);
   // With many of them, there would be more places for sums than entries.
-  if (groups == 1 || count == 0 || count * groups > entries) return status::success;
+  if (count == 0 || count * groups > entries) return status::success;
 
   long_rows<I>& apart = packed.apart;
   apart.rows = storage_array<I>(count + count * groups + 1).release_to_owner();
@@ -265,9 +280,9 @@ status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T,
       sort_row(columns, count, companion<T>{values});
     }
   };
-  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false),
-                      result_parts(rows, 16 * lines_time<T>(rows, entries_of(side, rows))), rows, 0, 1, copy,
-                      pass);
+  const work_time work = 16 * lines_time<T>(rows, entries_of(side, rows));
+  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), result_parts(rows, work), rows, 0, 1, copy, pass,
+                      work);
 }
 
 template <class T, class I>

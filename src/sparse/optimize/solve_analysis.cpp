@@ -13,6 +13,7 @@
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/schedule.h"
 #include "src/sparse/optimize/slices.h"
+#include "src/sparse/optimize/worth.h"
 #include "src/sparse/order.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/solves.h"
@@ -255,16 +256,27 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
 // Whether several threads may share a solve with so many rows.
 bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
 
-// Callers with several threads count on a schedule for more than so many announced calls.
+// Callers with several threads count on a schedule for more than so many announced calls, unless these are short.
 constexpr int few_calls = 3;
 
+// What a call takes by rows, and a schedule for it.
+struct schedule_costs {
+  work_time call;
+  work_time for_threads;  // they share the making, too
+  int for_one;            // in such calls, slices included
+};
+
 // Makes a schedule where there is none and where it may pay: by threads that share the rows, or by slices that gain one
-// thread the share `gain()` of each call. Slices included, it takes as long as `cost` calls by rows. One that gains
-// nothing isn't kept.
+// thread the share `gain()` of each call. One that gains nothing isn't kept.
 template <class I, class Gain>
-status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls, int cost,
-                     const Gain& gain, solve_schedule<I>*& place, bool& is_faster) {
-  const bool shared = has_threads(rows) && (place || expected_calls > few_calls);
+status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls,
+                     const schedule_costs& costs, const Gain& gain, solve_schedule<I>*& place,
+                     bool& is_faster) {
+  const int cost = costs.for_one;
+  const bool shared =
+      has_threads(rows) &&
+      (place || (expected_calls > few_calls &&
+                 pays(expected_calls, costs.call, shared_time(costs.call), costs.for_threads)));
   // For threads that find nothing to share without them.
   const bool is_worth_new_numbers = shared && expected_calls >= 2 * cost / 3;
   const bool suits_one_thread = expected_calls > cost && gain() * static_cast<double>(expected_calls) > cost;
@@ -296,14 +308,16 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (!keeper) keeper = new_storage<I>().release();
   if (!keeper) return status::no_memory;
 
-  // Solves with the transposed matrix need the completed triangle, too.
   const bool transposed = plan.op != operation::plain, stores_lower = fill == fill_mode::lower;
-  const int cost = transposed ? 44 : 30;
+  const work_time solve = element_time<T>(row_view<I>(matrix)) / 2;
+  // Solves with the transposed matrix need the completed triangle, too.
+  const schedule_costs costs = transposed ? schedule_costs{solve, work_time(200) + 15 * solve, 44}
+                                          : schedule_costs{solve, work_time(200), 30};
   const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, stores_lower);
   const auto gain = [&] { return gain_of_slices(stored, stores_lower, matrix.rows, solve_costs); };
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   bool is_faster = false;
-  status done = find_schedule<I>(stored, matrix.rows, plan.expected_calls, cost, gain, schedule, is_faster);
+  status done = find_schedule<I>(stored, matrix.rows, plan.expected_calls, costs, gain, schedule, is_faster);
   if (done != status::success || !is_faster) return done;
   done = prepare_diagonal(matrix, *matrix.storage, plan.how);
   if (done == status::success && transposed) done = ensure_triangle(matrix, fill);
@@ -364,16 +378,16 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
     if (!ensure_analysis_block(whole)) return status::no_memory;
     bool is_faster = matrix.rows == 0;
     if (!is_faster) {
-      constexpr int schedule_cost = 9;
+      const schedule_costs costs = {2 * element_time<T>(row_view<I>(storage_format::csr, whole)),
+                                    work_time(1000), 9};
       const auto gain = [&] {
         double sum = -0.1;  // for what isn't foreseen
         for (const bool lower : {false, true})
           sum += gain_of_slices(side_of<T>(whole, lower), lower, matrix.rows, step_costs) / 2;
         return sum;
       };
-      status done =
-          find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, plan.expected_calls,
-                           schedule_cost, gain, whole.analysis->schedule, is_faster);
+      status done = find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows,
+                                     plan.expected_calls, costs, gain, whole.analysis->schedule, is_faster);
       if (done == status::success && is_faster) done = prepare_diagonal(matrix, *matrix.storage, how);
       if (done == status::success && is_faster)
         done = ensure_step_slices<T>(matrix, how, *whole.analysis->schedule);
