@@ -206,7 +206,10 @@ struct AnalysedSolves : testing::Test {
 TYPED_TEST_SUITE(AnalysedSolves, all_kinds);
 
 TYPED_TEST(AnalysedSolves, EqualPlainOnesForEveryBudget) {
+  connections with_long_row = scatter();
+  for (std::int64_t row = 0; row < 9000; row += 2) with_long_row[9000].push_back(row);
   const std::pair<connections, oddities> cases[] = {
+      {with_long_row, {}},
       {grid(), {.base = 1}},
       {tangle(), {.has_gaps = true}},
       {tangle(), {.base = 1, .has_gaps = true, .is_one_sided = true}},

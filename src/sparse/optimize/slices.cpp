@@ -262,7 +262,11 @@ template <class T, class I>
 status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T, I>& side,
                        line_arrays<I, T>& copy) {
   const std::int64_t rows = schedule.rows();
-  const auto pass = [&](std::int64_t, const range& own, const sparse_result<T, I>& to) {
+  const work_time work = 16 * lines_time<T>(rows, entries_of(side, rows));
+  const std::int64_t parts = result_parts(rows, work);
+  const result_marks<I> entry_of(parts, rows);
+  if (!entry_of) return status::no_memory;
+  const auto pass = [&](std::int64_t part, const range& own, const sparse_result<T, I>& to) {
     for (std::int64_t place = own.begin; place < own.end; ++place) {
       const std::int64_t row = schedule.place_row[place], first = side.begin(row),
                          count = side.end(row) - first;
@@ -272,17 +276,35 @@ status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T,
       }
       I* const columns = to.col_index + to.row_start[place];
       T* const values = to.values + to.row_start[place];
-      for (std::int64_t k = 0; k < count; ++k) {
-        const std::int64_t column = side.column(first + k);
-        columns[k] = column < rows ? schedule.row_place[column] : static_cast<I>(column);
-        values[k] = side.values[first + k];
+      std::int64_t next = 0;
+      const auto copy_entry = [&](std::int64_t p, std::int64_t column) {
+        columns[next] = static_cast<I>(column);
+        values[next++] = side.values[p];
+      };
+      // To ask all places for their entries takes less than to sort a long row.
+      constexpr std::int64_t sorted_length = 16;
+      if (count > rows / sorted_length) {
+        I* const found = entry_of.of_part(part);
+        const std::int64_t last = first + count;
+        std::int64_t rest = last;
+        while (rest > first && side.column(rest - 1) >= rows) --rest;
+        for (std::int64_t p = rest; p-- > first;) found[side.column(p)] = static_cast<I>(p);
+        for (std::int64_t other = 0; other < rows; ++other) {
+          const std::int64_t column = schedule.place_row[other];
+          std::int64_t p = std::exchange(found[column], I{-1});
+          for (; p >= 0 && p < rest && side.column(p) == column; ++p) copy_entry(p, other);
+        }
+        for (std::int64_t p = rest; p < last; ++p) copy_entry(p, side.column(p));
+        continue;
+      }
+      for (std::int64_t p = first; p < first + count; ++p) {
+        const std::int64_t column = side.column(p);
+        copy_entry(p, column < rows ? schedule.row_place[column] : column);
       }
       sort_row(columns, count, companion<T>{values});
     }
   };
-  const work_time work = 16 * lines_time<T>(rows, entries_of(side, rows));
-  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), result_parts(rows, work), rows, 0, 1, copy, pass,
-                      work);
+  return run_two_pass(decode_stage(OZR_SPARSE_WHOLE, false), parts, rows, 0, 1, copy, pass, work);
 }
 
 template <class T, class I>

@@ -277,15 +277,15 @@ status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I ex
       has_threads(rows) &&
       (place || (expected_calls > few_calls &&
                  pays(expected_calls, costs.call, shared_time(costs.call), costs.for_threads)));
-  // For threads that find nothing to share without them.
-  const bool is_worth_new_numbers = shared && expected_calls >= 2 * cost / 3;
-  const bool suits_one_thread = expected_calls > cost && gain() * static_cast<double>(expected_calls) > cost;
+  const bool is_worth_much = expected_calls > cost;
+  const bool suits_one_thread = is_worth_much && gain() * static_cast<double>(expected_calls) > cost;
   const auto saves_time = [&](const solve_schedule<I>* schedule) {
     return schedule && (suits_one_thread || (shared && schedule->threads > 1));
   };
   record_owner<solve_schedule<I>> made;
   status done = status::success;
-  if (!place && (shared || suits_one_thread)) done = make_schedule(entries, rows, is_worth_new_numbers, made);
+  if (!place && (shared || suits_one_thread))
+    done = make_schedule(entries, rows, shared && is_worth_much, made);
   if (saves_time(made.get())) place = made.release();
   is_faster = saves_time(place);
   return done;
