@@ -83,7 +83,7 @@ std::int64_t entries_of(const triangle_pattern<I>& side, std::int64_t rows) {
   return entries;
 }
 
-// Much longer rows than the average are kept apart.
+// Much longer rows than the average are kept apart, and none that has fewer entries.
 constexpr std::int64_t least_long = 256;
 std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows) {
   constexpr std::int64_t times_average = 16;
@@ -281,9 +281,9 @@ status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T,
         columns[next] = static_cast<I>(column);
         values[next++] = side.values[p];
       };
-      // To ask all places for their entries takes less than to sort a long row.
-      constexpr std::int64_t sorted_length = 16;
-      if (count > rows / sorted_length) {
+      // To ask every place for its entry takes less than to sort so many.
+      constexpr std::int64_t places_per_sorted_entry = 16;
+      if (count > rows / places_per_sorted_entry) {
         I* const found = entry_of.of_part(part);
         const std::int64_t last = first + count;
         std::int64_t rest = last;

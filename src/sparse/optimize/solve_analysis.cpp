@@ -256,14 +256,15 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
 // Whether several threads may share a solve with so many rows.
 bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
 
-// Callers with several threads count on a schedule for more than so many announced calls, unless these are short.
+// Callers with several threads count on a schedule for more than so many announced calls, as long as these save what it
+// takes.
 constexpr int few_calls = 3;
 
-// What a call takes by rows, and a schedule for it.
+// What a call takes by rows, and what it takes to make a schedule with its slices.
 struct schedule_costs {
   work_time call;
-  work_time for_threads;  // they share the making, too
-  int for_one;            // in such calls, slices included
+  work_time for_threads;  // where they share the making; measured
+  int for_one;            // in such calls; measured
 };
 
 // Makes a schedule where there is none and where it may pay: by threads that share the rows, or by slices that gain one
@@ -272,20 +273,19 @@ template <class I, class Gain>
 status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls,
                      const schedule_costs& costs, const Gain& gain, solve_schedule<I>*& place,
                      bool& is_faster) {
-  const int cost = costs.for_one;
   const bool shared =
       has_threads(rows) &&
       (place || (expected_calls > few_calls &&
                  pays(expected_calls, costs.call, shared_time(costs.call), costs.for_threads)));
-  const bool is_worth_much = expected_calls > cost;
-  const bool suits_one_thread = is_worth_much && gain() * static_cast<double>(expected_calls) > cost;
+  // Only many calls make up for new numbers of the rows, which threads may need.
+  const bool are_many = expected_calls > costs.for_one;
+  const bool suits_one_thread = are_many && gain() * static_cast<double>(expected_calls) > costs.for_one;
   const auto saves_time = [&](const solve_schedule<I>* schedule) {
     return schedule && (suits_one_thread || (shared && schedule->threads > 1));
   };
   record_owner<solve_schedule<I>> made;
   status done = status::success;
-  if (!place && (shared || suits_one_thread))
-    done = make_schedule(entries, rows, shared && is_worth_much, made);
+  if (!place && (shared || suits_one_thread)) done = make_schedule(entries, rows, shared && are_many, made);
   if (saves_time(made.get())) place = made.release();
   is_faster = saves_time(place);
   return done;
@@ -310,7 +310,7 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
 
   const bool transposed = plan.op != operation::plain, stores_lower = fill == fill_mode::lower;
   const work_time solve = element_time<T>(row_view<I>(matrix)) / 2;
-  // Solves with the transposed matrix need the completed triangle, too.
+  // Solves with the transposed matrix need the completed triangle, too, which takes as long as 15 of them.
   const schedule_costs costs = transposed ? schedule_costs{solve, work_time(200) + 15 * solve, 44}
                                           : schedule_costs{solve, work_time(200), 30};
   const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, stores_lower);
@@ -366,7 +366,7 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   const bool is_whole = how.fill == fill_mode::full;
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    // How many steps it takes to sort the rows and to find the diagonal, or to complete the triangle.
+    // How many steps make up for sorting the rows and finding the diagonal, or for completing the triangle.
     const I cost = has_threads(matrix.rows) ? few_calls : is_whole ? 31 : 7;
     if (!(is_whole && find_regular_diagonal<T>(matrix, how))) {
       if (plan.expected_calls <= cost) return check_diagonal<T>(matrix, how);

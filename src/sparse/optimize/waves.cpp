@@ -1,5 +1,5 @@
-// One thread finds the waves, in a single walk over the entries. Threads share out the groups to sort them;
-// the places are the same for any number of them.
+// One thread finds the waves, in a walk over the entries, and counts connections in another one. Threads share out
+// the groups to sort them; the places are the same for any number of them.
 #include "src/sparse/optimize/waves.h"
 
 #include <algorithm>
@@ -54,7 +54,7 @@ bool row_waves<I>::renumber(const triangle_pattern<I>& entries, const I* group_s
     }
     shapes[row] += own;
   }
-  // Shapes and rows in one number are sorted twice as fast.
+  // One number for both the shape and the row, so that sorting compares once.
   std::copy_n(start_.data(), count(), next.data());
   for (std::int64_t row = 0; row < rows; ++row)
     list[next[wave_[row]]++] = std::uint64_t{shapes[row]} << 32 | static_cast<std::uint32_t>(row);
