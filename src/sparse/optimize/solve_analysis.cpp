@@ -64,16 +64,19 @@ const storage<I>& solved_storage(const handle<I>& matrix, const plan_node<I>& pl
   return plan.op == operation::plain ? *matrix.storage : *triangle_of(matrix, plan.how.fill);
 }
 
-// The stored values may have changed since the analysis, so the diagonal is read beside them.
-template <class T, class I>
+// The stored values may have changed since the analysis, so the diagonal is read beside them. Rows of the transposed matrix
+// come from the completed triangle if there is one for this, else each stored row acts on all others.
+template <class T, class I, bool FromTriangle = false>
 status substitute(const handle<I>& matrix, const plan_node<I>& plan, const descriptor& how,
                   const right_hand_sides<T>& sides) {
-  const storage<I>& from = *matrix.storage;
-  const bool lower = plan.how.fill == fill_mode::lower, unit = how.diagonal == diagonal_kind::unit;
+  const storage<I>& from = FromTriangle ? solved_storage(matrix, plan) : *matrix.storage;
+  const bool lower = FromTriangle ? solves_lower(plan) : plan.how.fill == fill_mode::lower,
+             transposed = !FromTriangle && plan.op != operation::plain,
+             unit = how.diagonal == diagonal_kind::unit;
   // Where every row has a single entry on the diagonal, neither position is there.
   const I* const edge = lower ? from.diagonal->upper_start : from.diagonal->lower_end;
-  core::run(substitution<T, I>{side_of<T>(from, lower), lower, plan.op != operation::plain, unit, edge,
-                               sides.alpha, sides.x, sides.y},
+  core::run(substitution<T, I>{side_of<T>(from, lower), lower, transposed, unit, edge, sides.alpha, sides.x,
+                               sides.y},
             0, matrix.rows);
   return status::success;
 }
@@ -311,16 +314,19 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   const bool transposed = plan.op != operation::plain, stores_lower = fill == fill_mode::lower;
   const work_time solve = element_time<T>(row_view<I>(matrix)) / 2;
   // Solves with the transposed matrix need the completed triangle, too, which takes as long as 15 of them.
-  const schedule_costs costs = transposed ? schedule_costs{solve, work_time(200) + 15 * solve, 44}
-                                          : schedule_costs{solve, work_time(200), 30};
+  const schedule_costs costs = {solve, work_time(200) + (transposed ? 15 : 0) * solve, 30};
   const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, stores_lower);
   const auto gain = [&] { return gain_of_slices(stored, stores_lower, matrix.rows, solve_costs); };
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   bool is_faster = false;
   status done = find_schedule<I>(stored, matrix.rows, plan.expected_calls, costs, gain, schedule, is_faster);
+  constexpr I worth_a_triangle = 45;
+  if (done == status::success && transposed && (is_faster || plan.expected_calls >= worth_a_triangle)) {
+    done = ensure_triangle(matrix, fill);
+    if (done == status::success) set_function(plan, substitute<T, I, true>);
+  }
   if (done != status::success || !is_faster) return done;
   done = prepare_diagonal(matrix, *matrix.storage, plan.how);
-  if (done == status::success && transposed) done = ensure_triangle(matrix, fill);
   if (done != status::success) return done;
   const bool lower = solves_lower(plan);
   done = ensure_slices(*schedule, lower, side_of<T>(solved_storage(matrix, plan), lower));
