@@ -259,9 +259,10 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
 // Whether several threads may share a solve with so many rows.
 bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
 
-// Callers with several threads count on a schedule for more than so many announced calls, as long as these save what it
-// takes.
+// Callers with several threads count on a schedule for more than so many announced calls. Short calls get one only where
+// they save what it takes.
 constexpr int few_calls = 3;
+constexpr work_time long_call{50};
 
 // What a call takes by rows, and what it takes to make a schedule with its slices.
 struct schedule_costs {
@@ -276,10 +277,11 @@ template <class I, class Gain>
 status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls,
                      const schedule_costs& costs, const Gain& gain, solve_schedule<I>*& place,
                      bool& is_faster) {
+  const bool are_long = costs.call >= long_call;
   const bool shared =
       has_threads(rows) &&
       (place || (expected_calls > few_calls &&
-                 pays(expected_calls, costs.call, shared_time(costs.call), costs.for_threads)));
+                 (are_long || pays(expected_calls, costs.call, shared_time(costs.call), costs.for_threads))));
   // Only many calls make up for new numbers of the rows, which threads may need.
   const bool are_many = expected_calls > costs.for_one;
   const bool suits_one_thread = are_many && gain() * static_cast<double>(expected_calls) > costs.for_one;
@@ -288,7 +290,8 @@ status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I ex
   };
   record_owner<solve_schedule<I>> made;
   status done = status::success;
-  if (!place && (shared || suits_one_thread)) done = make_schedule(entries, rows, shared && are_many, made);
+  if (!place && (shared || suits_one_thread))
+    done = make_schedule(entries, rows, shared && (are_many || are_long), made);
   if (saves_time(made.get())) place = made.release();
   is_faster = saves_time(place);
   return done;
