@@ -134,6 +134,7 @@ struct listed_rows {
   [[gnu::always_inline]] void add_to(std::array<T, Few>& sum, const T* x, int sign) const {
     for (std::int64_t i = 0; i < count; ++i) {
       const T known = x[rows[i] - 1];
+      asm("");  // or the compiler takes four rows at once, and few panels have so many
       unrolled<Few>([&](auto c) { sum[c] += mirror(a[i + c * lda], sign) * known; });
     }
   }

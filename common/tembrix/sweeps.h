@@ -224,6 +224,11 @@ constexpr transpose adjoint(factor_form form) {
 
 }  // namespace detail
 
+// Whether a step goes by the U of an LU factor: on the way back with A, and forward with its transpose.
+constexpr bool goes_by_u(factor_form form, bool transposed, bool forward) {
+  return form.kind == factor_kind::lu && transposed == forward;
+}
+
 // Some of the rows below a diagonal block: entries of the row list, and their scalar rows counted from the
 // first one below the block.
 struct rows_below {
@@ -259,7 +264,7 @@ template <class Blas = sequential_blas, class T, class Int>
 void forward_update(const panel<const T, Int>& p, rows_below some, factor_form form, bool transposed,
                     vectors<T> x, T* scratch, const spill_target<T>& spill) {
   if (some.places.empty()) return;
-  const bool with_u = transposed && form.kind == factor_kind::lu;
+  const bool with_u = goes_by_u(form, transposed, true);
   const vectors<T> update{scratch, some.places.size(), x.count};
   detail::subtract_product<Blas>(transpose::no, update.ld, p.width,
                                  (with_u ? p.upper : p.lower()) + some.places.begin,
@@ -284,14 +289,13 @@ bool is_small(const plain_panel<T, Int>& p) {
   return p.width * p.height <= most_values;
 }
 
-template <class T, class Int>
-[[gnu::always_inline]] inline void small_forward_step(const plain_panel<T, Int>& p, factor_form form,
-                                                      bool transposed, T* x, const spill_target<T>& spill) {
+template <bool WithU, class T, class Int>
+[[gnu::always_inline]] inline void small_forward_step(const plain_panel<T, Int>& p, factor_form form, T* x,
+                                                      const spill_target<T>& spill) {
   T* const own = x + p.first_row;
   std::int64_t here = p.height;  // the rows behind are spilt
-  while (p.row_list[here - 1] > spill.first_row) --here;
-  const bool with_u = transposed && form.kind == factor_kind::lu;
-  if (with_u) {
+  while (spill.values && p.row_list[here - 1] > spill.first_row) --here;
+  if constexpr (WithU) {
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
     by_fours(p.width, [&](std::int64_t first, auto few) {
       forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
@@ -307,18 +311,17 @@ template <class T, class Int>
     });
   }
   for (std::int64_t i = here; i < p.height; ++i) {
-    const T* const row = with_u ? p.upper + i - p.width : p.diagonal + i;
+    const T* const row = WithU ? p.upper + i - p.width : p.diagonal + i;
     T sum = 0;
-    for (std::int64_t k = 0; k < p.width; ++k) sum += row[k * (with_u ? p.below() : p.height)] * own[k];
+    for (std::int64_t k = 0; k < p.width; ++k) sum += row[k * (WithU ? p.below() : p.height)] * own[k];
     spill.values[p.row_list[i] - 1 - spill.origin] -= sum;
   }
 }
 
-template <class T, class Int>
-[[gnu::always_inline]] inline void small_backward_step(const plain_panel<T, Int>& p, factor_form form,
-                                                       bool transposed, T* x) {
+template <bool WithU, class T, class Int>
+[[gnu::always_inline]] inline void small_backward_step(const plain_panel<T, Int>& p, factor_form form, T* x) {
   T* const own = x + p.first_row;
-  if (!transposed && form.kind == factor_kind::lu) {
+  if constexpr (WithU) {
     by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
       backward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
                              p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first, x);
@@ -358,7 +361,7 @@ template <class Blas = sequential_blas, class T, class Int>
 void backward_update(const panel<const T, Int>& p, rows_below some, factor_form form, bool transposed,
                      vectors<T> x, T* scratch, vectors<T> y) {
   if (some.places.empty()) return;
-  const bool with_u = !transposed && form.kind == factor_kind::lu;
+  const bool with_u = goes_by_u(form, transposed, false);
   const vectors<T> known{scratch, some.places.size(), x.count};
   for (std::int64_t j = 0; j < x.count; ++j) {
     const T* const column = x.column(j);
@@ -396,7 +399,8 @@ std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool t
                           T* scratch, const spill_target<T>& spill = {}) {
   if (p.width == 0 || x.count < 1) return 0;
   if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
-    small_forward_step(plain, form, transposed, x.values, spill);
+    goes_by_u(form, transposed, true) ? small_forward_step<true>(plain, form, x.values, spill)
+                                      : small_forward_step<false>(plain, form, x.values, spill);
     return 0;
   }
   const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
@@ -409,7 +413,8 @@ std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool 
                            T* scratch) {
   if (p.width == 0 || x.count < 1) return 0;
   if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
-    small_backward_step(plain, form, transposed, x.values);
+    goes_by_u(form, transposed, false) ? small_backward_step<true>(plain, form, x.values)
+                                       : small_backward_step<false>(plain, form, x.values);
     return 0;
   }
   backward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, x.from_row(p.first_row));
@@ -421,16 +426,27 @@ constexpr void keep_first(std::int64_t& status, std::int64_t next) {
   if (status == 0) status = next;
 }
 
-// Calls step(p) if supernode s belongs to a factor in memory, and plain loops suit it. Answers whether they do.
-template <class Factor, class Step>
-[[gnu::always_inline]] inline bool take_plain(const Factor& factor, std::int64_t s, factor_form form,
-                                              std::int64_t columns, const Step& step) {
-  if constexpr (requires { factor.plain_panel_of(s); }) {
-    if (!allows_plain_loops(factor.rows, form, columns)) return false;
+// Runs of small supernodes of a factor in memory. Both answer the first supernode on their way that isn't small. They are
+// functions of their own, or the rest of a sweep would take the registers.
+template <bool WithU, class T, class Int>
+[[gnu::noinline]] std::int64_t forward_while_small(const factor_view<const T, Int>& factor, factor_form form,
+                                                   supernode_range of, T* x, const spill_target<T>& spill) {
+  for (std::int64_t s = of.first; s <= of.last; ++s) {
     const auto p = factor.plain_panel_of(s);
-    if (p.width > 0 && is_small(p)) return step(p), true;
+    if (p.width == 0 || !is_small(p)) return s;
+    small_forward_step<WithU>(p, form, x, spill);
   }
-  return false;
+  return of.last + 1;
+}
+template <bool WithU, class T, class Int>
+[[gnu::noinline]] std::int64_t backward_while_small(const factor_view<const T, Int>& factor, factor_form form,
+                                                    supernode_range of, T* x) {
+  for (std::int64_t s = of.last; s >= of.first; --s) {
+    const auto p = factor.plain_panel_of(s);
+    if (p.width == 0 || !is_small(p)) return s;
+    small_backward_step<WithU>(p, form, x);
+  }
+  return of.first - 1;
 }
 
 // `scratch` holds most_rows_below(of) values for each column of x.
@@ -439,10 +455,14 @@ std::int64_t forward(const Factor& factor, factor_form form, bool transposed, su
                      vectors<T> x, T* scratch, const spill_target<T>& spill = {}) {
   std::int64_t status = 0;
   for (std::int64_t s = of.first; s <= of.last; ++s) {
-    const auto step = [&](const auto& p) __attribute__((always_inline)) {
-      small_forward_step(p, form, transposed, x.values, spill);
-    };
-    if (take_plain(factor, s, form, x.count, step)) continue;
+    if constexpr (requires { factor.plain_panel_of(s); }) {
+      if (allows_plain_loops(factor.rows, form, x.count)) {
+        s = goes_by_u(form, transposed, true)
+                ? forward_while_small<true>(factor, form, {s, of.last}, x.values, spill)
+                : forward_while_small<false>(factor, form, {s, of.last}, x.values, spill);
+        if (s > of.last) break;
+      }
+    }
     keep_first(status, forward_step(factor.panel(s).read_only(), form, transposed, x, scratch, spill));
   }
   return status;
@@ -462,10 +482,14 @@ std::int64_t backward(const Factor& factor, factor_form form, bool transposed, s
                       vectors<T> x, T* scratch) {
   std::int64_t status = 0;
   for (std::int64_t s = of.last; s >= of.first; --s) {
-    const auto step = [&](const auto& p) __attribute__((always_inline)) {
-      small_backward_step(p, form, transposed, x.values);
-    };
-    if (take_plain(factor, s, form, x.count, step)) continue;
+    if constexpr (requires { factor.plain_panel_of(s); }) {
+      if (allows_plain_loops(factor.rows, form, x.count)) {
+        s = goes_by_u(form, transposed, false)
+                ? backward_while_small<true>(factor, form, {of.first, s}, x.values)
+                : backward_while_small<false>(factor, form, {of.first, s}, x.values);
+        if (s < of.first) break;
+      }
+    }
     keep_first(status, backward_step(factor.panel(s).read_only(), form, transposed, x, scratch));
   }
   return status;
