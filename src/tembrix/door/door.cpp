@@ -133,7 +133,7 @@ class solver_of final : public solver<Int> {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const ozr::operation op = matrix_operation(request.op);
     const auto residual = [&](int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) {
-      problem_.matrix(kept).residual(op, columns, b, x, r, sizes);
+      problem_.matrix(kept).residual(problem_.by_length, op, columns, b, x, r, sizes);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});

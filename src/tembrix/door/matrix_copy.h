@@ -3,8 +3,10 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
+#include <numeric>
 #include <span>
 
 #include "common/operation.h"
@@ -85,6 +87,32 @@ workspace<Int> from_one(const workspace<Int>& from_zero) {
   std::transform(from_zero.begin(), from_zero.end(), shifted.begin(), [](Int number) { return number + 1; });
   return shifted;
 }
+
+// An order of the rows in which those of a length follow each other, within blocks. Short rows of lengths that the
+// processor can't foresee would double the time of a product.
+class rows_by_length {
+ public:
+  template <class Int>
+  explicit rows_by_length(const pattern<Int>& rows) : place_(needed<uint8_t>(rows.rows)) {
+    constexpr int64_t lengths = 16;  // longer rows are worth a wrong guess each
+    const auto length = [&](int64_t i) {
+      return std::min<int64_t>(rows.row_start[i + 1] - rows.row_start[i], lengths - 1);
+    };
+    for (int64_t begin = 0; begin < rows.rows; begin += block) {
+      const int64_t end = std::min(begin + block, rows.rows);
+      std::array<int64_t, lengths + 1> next{begin};
+      for (int64_t i = begin; i < end; ++i) ++next[length(i) + 1];
+      std::partial_sum(next.begin(), next.end(), next.begin());
+      for (int64_t i = begin; i < end; ++i) place_[next[length(i)]++] = static_cast<uint8_t>(i - begin);
+    }
+  }
+
+  int64_t operator[](int64_t k) const { return (k & -block) + place_[k]; }
+
+ private:
+  static constexpr int64_t block = 256;
+  workspace<uint8_t> place_;
+};
 
 template <class Int>
 workspace<Int> inverse_of(const workspace<Int>& permutation) {
@@ -175,19 +203,20 @@ struct sparse_matrix {
   }
 
   // r = b - op(A) x, and in `sizes` the sums of the moduli of its terms, |b| + |op(A)| |x|.
-  void residual(ozr::operation op, int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) const {
+  void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const T* b, const T* x, T* r,
+                real_of<T>* sizes) const {
     const int64_t n = rows.rows;
     for_each_column(columns, n, [&](int64_t c) {
       const T* const known = x + c * n;
       T* const rest = r + c * n;
       real_of<T>* const size = sizes + c * n;
-      if (whole && op == ozr::operation::plain) return subtract_rows(known, b + c * n, rest, size);
+      if (whole && op == ozr::operation::plain) return subtract_rows(order, known, b + c * n, rest, size);
       for (int64_t i = 0; i < n; ++i) {
         rest[i] = b[i + c * n];
         size[i] = size_of_term(rest[i]);
       }
       if (!whole && (op == ozr::operation::plain || !is_complex<T>)) {
-        subtract_both_triangles(known, rest, size);
+        subtract_both_triangles(order, known, rest, size);
       } else {
         subtract_entries(op, known, rest, size);
       }
@@ -204,8 +233,10 @@ struct sparse_matrix {
   }
 
  private:
-  void subtract_rows(const T* __restrict x, const T* b, T* __restrict r, real_of<T>* __restrict sizes) const {
-    for (int64_t i = 0; i < rows.rows; ++i) {
+  void subtract_rows(const rows_by_length& order, const T* __restrict x, const T* b, T* __restrict r,
+                     real_of<T>* __restrict sizes) const {
+    for (int64_t place = 0; place < rows.rows; ++place) {
+      const int64_t i = order[place];
       T sum = b[i];
       real_of<T> size = size_of_term(sum);
       for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) {
@@ -218,8 +249,10 @@ struct sparse_matrix {
     }
   }
   // The diagonal is the first entry of its row.
-  void subtract_both_triangles(const T* __restrict x, T* __restrict r, real_of<T>* __restrict sizes) const {
-    for (int64_t i = 0; i < rows.rows; ++i) {
+  void subtract_both_triangles(const rows_by_length& order, const T* __restrict x, T* __restrict r,
+                               real_of<T>* __restrict sizes) const {
+    for (int64_t place = 0; place < rows.rows; ++place) {
+      const int64_t i = order[place];
       Int k = rows.row_start[i];
       const T own = x[i], on_diagonal = values[k] * own;
       T sum = r[i] - on_diagonal;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <functional>
@@ -55,19 +56,25 @@ class solution_judge {
 
   // The largest |r(i)| / terms(i); infinite when that is no number.
   double error(const T* b, const T* x, const T* r, const real* terms) const {
-    real largest = 0;
-    for (int64_t i = 0; i < n_; ++i) {
-      if (!(modulus(r[i]) <= greatest) || !(modulus(x[i]) <= greatest))
-        return std::numeric_limits<double>::infinity();
-      largest = std::max(largest, terms[i]);
-    }
+    int64_t endless = 0;
+    for (int64_t i = 0; i < n_; ++i)
+      endless += int64_t{!(modulus(r[i]) <= greatest)} | int64_t{!(modulus(x[i]) <= greatest)};
+    if (endless > 0) return std::numeric_limits<double>::infinity();
     // Unknowns that should be 0 are rounding errors, of which each correction leaves less. Below this they count as 0.
-    const double nothing = std::max<double>(std::min(largest, greatest) * epsilon<T> * epsilon<T>,
+    const double nothing = std::max<double>(std::min(largest_of(terms), greatest) * epsilon<T> * epsilon<T>,
                                             std::numeric_limits<real>::min());
+    const auto exceeds = [&](int64_t i, double error) {
+      return modulus(r[i]) > error * std::min(terms[i], greatest);
+    };
     double error = 0;
-    for (int64_t i = 0; i < n_; ++i) {
-      const double rest = modulus(r[i]), size = std::min(terms[i], greatest);
-      if (rest > error * size && size > nothing) error = rest / size;
+    // Few rows have a larger error than all before them, so most runs need no more than a count.
+    constexpr int64_t run = 64;
+    for (int64_t begin = 0; begin < n_; begin += run) {
+      const int64_t end = std::min(begin + run, n_);
+      int64_t larger = 0;
+      for (int64_t i = begin; i < end; ++i) larger += exceeds(i, error);
+      for (int64_t i = begin; larger > 0 && i < end; ++i)
+        if (exceeds(i, error) && terms[i] > nothing) error = modulus(r[i]) / std::min(terms[i], greatest);
     }
     if (error > accurate_enough<T> || !weights_) return error;
     return hides(b, terms) || !explains_rest(b, r, terms) ? barely_inaccurate<T> : error;
@@ -130,6 +137,17 @@ class solution_judge {
  private:
   static constexpr real greatest = std::numeric_limits<real>::max();
   static constexpr bool is_double = sizeof(real) == sizeof(double);
+
+  // In lanes, or each comparison would wait for the one before it.
+  real largest_of(const real* terms) const {
+    constexpr int lanes = 8;
+    std::array<real, lanes> largest{};
+    int64_t i = 0;
+    for (; i + lanes <= n_; i += lanes)
+      for (int k = 0; k < lanes; ++k) largest[k] = std::max(largest[k], terms[i + k]);
+    for (; i < n_; ++i) largest[0] = std::max(largest[0], terms[i]);
+    return std::ranges::max(largest);
+  }
 
   bool can_search() const { return replaced_pivots_ > 0 && replaced_pivots_ <= most_replaced_pivots; }
 

@@ -83,6 +83,7 @@ problem<T, Int>::problem(const settings& chosen, const Int* ia, const Int* ja, c
                          int64_t leaves)
     : chosen(chosen),
       copy(chosen, ia, ja),
+      by_length(copy.rows()),
       structure(chosen, copy.rows(), marks, aids_for(chosen, copy, a), leaves) {
   if (!structure.aids.scaling) return;
   scaling = needed<real_of<T>>(2 * order());

@@ -45,6 +45,7 @@ struct problem {
 
   settings chosen;
   matrix_copy<Int> copy;
+  rows_by_length by_length;  // for residuals
   analysis<Int> structure;
   workspace<real_of<T>> scaling;  // that of the analysis, in the matrix's precision
 
