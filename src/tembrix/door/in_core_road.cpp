@@ -38,12 +38,13 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
 
 namespace {
 
-// The threads that a solve is worth. They meet on every level of the tree, on both ways.
+// The threads that a solve is worth. They meet on every level of the tree, on both ways. A meeting takes as long as the
+// start of six, as they also hand over what they have added up; measured.
 template <class T, class Int>
 int64_t solving_threads(const analysis<Int>& s, bool has_u, int64_t columns) {
   const int64_t entries = s.lower_pointer[s.n] * (has_u ? 1 : 2);  // read in all
   const work_time work = columns * lines_time<T>(2 * s.n, entries),
-                  meetings = 2 * s.subtrees().levels() * thread_start;
+                  meetings = 2 * 6 * s.subtrees().levels() * thread_start;
   return threads_worth(work, thread_budget(), meetings);
 }
 
