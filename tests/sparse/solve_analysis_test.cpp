@@ -346,7 +346,7 @@ TEST(AnalysedSolves, GetAScheduleOnlyWhereItMayPay) {
                {OZR_SPARSE_NO_COPIES, 2, 30, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << "case " << &c - cases);
-    twins<double, std::int64_t> matrix(grid_of(50, 40, 40));
+    twins<double, std::int64_t> matrix(grid());
     const budget_scope scope(c.budget);
     ASSERT_EQ(call::set_memory_hint(matrix.analysed, c.memory), 0);
     // A schedule that stands serves a single call, too.

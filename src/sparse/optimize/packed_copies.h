@@ -13,10 +13,10 @@ namespace ozr::sparse {
 template <class T, class I>
 bool suits_transposed_copies(const operand<T, I>& stored, I expected_calls, work_time transposing);
 
-// Prepares the storage of an operation for many products with a vector, and says by which function: null when
-// the lines are the better choice. Expected calls of 199 and 299 ask for slices and for slabs. `values` are
-// the conjugated ones when `conjugated` is set. `stored` is what a product takes that needs none of these lines. A function that an earlier analysis has chosen stays. After a failure
-// there is no copy.
+// Prepares the storage of an operation for many products with a vector, and says by which function: null when the lines
+// are the better choice. Expected calls of 199 and 299 ask for slices and for slabs. The values of `rows` are conjugated when
+// `conjugated` is set, and `stored` is what a product takes that needs none of these lines. A function that an earlier
+// analysis has chosen stays. After a failure there is no copy.
 template <class T, class I>
 status pack(storage<I>& of, const operand<T, I>& rows, bool conjugated, I expected_calls, work_time stored,
             bool may_use_slabs, prepared_product<T, I>*& function);

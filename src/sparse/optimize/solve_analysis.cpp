@@ -1,6 +1,7 @@
 // Prepares announced solves and Gauss-Seidel steps. All of them find the diagonal where rows are sorted; other rows are
-// only sorted for several. Many, and with several threads more than a few, run along a schedule where that is faster; its
-// slices hold the entries a second time. The schedule of a triangle serves solves in both directions, and steps.
+// only sorted for several. With several threads, steps and more than a few solves run along a schedule where that is faster;
+// on one thread many do. Its slices hold the entries a second time. The schedule of a triangle serves solves in both
+// directions, and steps.
 //
 // A failure leaves what earlier analyses have made.
 #include <algorithm>
@@ -13,7 +14,6 @@
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/schedule.h"
 #include "src/sparse/optimize/slices.h"
-#include "src/sparse/optimize/worth.h"
 #include "src/sparse/order.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/solves.h"
@@ -259,39 +259,21 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
 // Whether several threads may share a solve with so many rows.
 bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
 
-// Callers with several threads count on a schedule for more than so many announced calls. Short calls get one only where
-// they save what it takes.
-constexpr int few_calls = 3;
-constexpr work_time long_call{50};
-
-// What a call takes by rows, and what it takes to make a schedule with its slices.
-struct schedule_costs {
-  work_time call;
-  work_time for_threads;  // where they share the making; measured
-  int for_one;            // in such calls; measured
-};
-
-// Makes a schedule where there is none and where it may pay: by threads that share the rows, or by slices that gain one
-// thread the share `gain()` of each call. One that gains nothing isn't kept.
+// Makes a schedule where there is none and several threads may share the rows, or where its slices may gain one thread the
+// share `gain()` of each call. It takes one thread as long as `cost` calls by rows, slices included. One that gains nothing
+// isn't kept.
 template <class I, class Gain>
-status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls,
-                     const schedule_costs& costs, const Gain& gain, solve_schedule<I>*& place,
-                     bool& is_faster) {
-  const bool are_long = costs.call >= long_call;
-  const bool shared =
-      has_threads(rows) &&
-      (place || (expected_calls > few_calls &&
-                 (are_long || pays(expected_calls, costs.call, shared_time(costs.call), costs.for_threads))));
-  // Only many calls make up for new numbers of the rows, which threads may need.
-  const bool are_many = expected_calls > costs.for_one;
-  const bool suits_one_thread = are_many && gain() * static_cast<double>(expected_calls) > costs.for_one;
+status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls, int cost,
+                     const Gain& gain, solve_schedule<I>*& place, bool& is_faster) {
+  const bool shared = has_threads(rows);
+  const bool suits_one_thread = expected_calls > cost && gain() * static_cast<double>(expected_calls) > cost;
   const auto saves_time = [&](const solve_schedule<I>* schedule) {
     return schedule && (suits_one_thread || (shared && schedule->threads > 1));
   };
   record_owner<solve_schedule<I>> made;
   status done = status::success;
-  if (!place && (shared || suits_one_thread))
-    done = make_schedule(entries, rows, shared && (are_many || are_long), made);
+  // Only threads may need new numbers of the rows.
+  if (!place && (shared || suits_one_thread)) done = make_schedule(entries, rows, shared, made);
   if (saves_time(made.get())) place = made.release();
   is_faster = saves_time(place);
   return done;
@@ -299,6 +281,8 @@ status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I ex
 
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
+  // More solves are worth sorted rows, and callers with several threads count on a schedule for them.
+  constexpr I few_calls = 3;
   if (!find_regular_diagonal<T>(matrix, plan.how)) {
     const bool is_known = matrix.storage->diagonal && matrix.storage->diagonal->diag_pos;
     if (plan.expected_calls <= few_calls && !is_known) return check_diagonal<T>(matrix, plan.how);
@@ -315,15 +299,13 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (!keeper) return status::no_memory;
 
   const bool transposed = plan.op != operation::plain, stores_lower = fill == fill_mode::lower;
-  const work_time solve = element_time<T>(row_view<I>(matrix)) / 2;
-  // Solves with the transposed matrix need the completed triangle, too, which takes as long as 15 of them.
-  const schedule_costs costs = {solve, work_time(200) + (transposed ? 15 : 0) * solve, 30};
   const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, stores_lower);
   const auto gain = [&] { return gain_of_slices(stored, stores_lower, matrix.rows, solve_costs); };
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   bool is_faster = false;
-  status done = find_schedule<I>(stored, matrix.rows, plan.expected_calls, costs, gain, schedule, is_faster);
-  constexpr I worth_a_triangle = 45;
+  constexpr int schedule_cost = 30, worth_a_triangle = 45;
+  status done =
+      find_schedule<I>(stored, matrix.rows, plan.expected_calls, schedule_cost, gain, schedule, is_faster);
   if (done == status::success && transposed && (is_faster || plan.expected_calls >= worth_a_triangle)) {
     done = ensure_triangle(matrix, fill);
     if (done == status::success) set_function(plan, substitute<T, I, true>);
@@ -376,7 +358,7 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
     // How many steps make up for sorting the rows and finding the diagonal, or for completing the triangle.
-    const I cost = has_threads(matrix.rows) ? few_calls : is_whole ? 31 : 7;
+    const I cost = has_threads(matrix.rows) ? 0 : is_whole ? 31 : 7;
     if (!(is_whole && find_regular_diagonal<T>(matrix, how))) {
       if (plan.expected_calls <= cost) return check_diagonal<T>(matrix, how);
       status done = prepare_diagonal(matrix, *matrix.storage, how);
@@ -387,16 +369,16 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
     if (!ensure_analysis_block(whole)) return status::no_memory;
     bool is_faster = matrix.rows == 0;
     if (!is_faster) {
-      const schedule_costs costs = {2 * element_time<T>(row_view<I>(storage_format::csr, whole)),
-                                    work_time(1000), 9};
+      constexpr int schedule_cost = 9;
       const auto gain = [&] {
         double sum = -0.1;  // for what isn't foreseen
         for (const bool lower : {false, true})
           sum += gain_of_slices(side_of<T>(whole, lower), lower, matrix.rows, step_costs) / 2;
         return sum;
       };
-      status done = find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows,
-                                     plan.expected_calls, costs, gain, whole.analysis->schedule, is_faster);
+      status done =
+          find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, plan.expected_calls,
+                           schedule_cost, gain, whole.analysis->schedule, is_faster);
       if (done == status::success && is_faster) done = prepare_diagonal(matrix, *matrix.storage, how);
       if (done == status::success && is_faster)
         done = ensure_step_slices<T>(matrix, how, *whole.analysis->schedule);
