@@ -2,8 +2,10 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <complex>
+#include <cstddef>
 #include <type_traits>
 
 #include "common/element.h"
@@ -58,21 +60,31 @@ T divide(T x, T d) {
   }
 }
 
-// Whether x * reciprocal(d) is as good as x / d, apart from the last bit.
-template <class T>
-[[gnu::always_inline]] inline bool has_reciprocal(T d) {
-  // Numbers with normal reciprocals, which for a complex one takes a normal square.
-  constexpr bool narrow = sizeof(real_of<T>) == sizeof(float);
-  constexpr real_of<T> large = is_complex<T> ? (narrow ? 0x1p60 : 0x1p500) : (narrow ? 0x1p120 : 0x1p1000);
-  const real_of<T> size = std::abs(std::real(d)) + std::abs(std::imag(d));
-  return size > 1 / large && size < large;
-}
-template <class T>
-[[gnu::always_inline]] inline T reciprocal(T d) {
-  if constexpr (!is_complex<T>) {
-    return 1 / d;
+// Whether for all pivots d a product with 1 / d is as good as x / d, apart from the last bit.
+template <class T, std::size_t Count>
+[[gnu::always_inline]] inline bool find_reciprocals(const std::array<T, Count>& pivots,
+                                                    std::array<T, Count>& inverse) {
+  using real = real_of<T>;
+  constexpr bool narrow = sizeof(real) == sizeof(float);
+  if constexpr (is_complex<T>) {
+    constexpr real large = narrow ? 0x1p60 : 0x1p500;  // with a normal square
+    bool all = true;
+    for (std::size_t k = 0; k < Count; ++k) {
+      const T d = pivots[k];
+      const real size = std::abs(d.real()) + std::abs(d.imag());
+      all = all && size > 1 / large && size < large;
+      inverse[k] = std::conj(d) / (d.real() * d.real() + d.imag() * d.imag());
+    }
+    return all;
   } else {
-    return std::conj(d) / (d.real() * d.real() + d.imag() * d.imag());
+    // As one vector, four divisions take hardly longer than one.
+    using vector [[gnu::vector_size(4 * sizeof(real))]] = real;
+    vector d = {1, 1, 1, 1};
+    for (std::size_t k = 0; k < Count; ++k) d[k] = pivots[k];
+    const vector inverted = 1 / d, sizes = (d < 0 ? -d : d) + (inverted < 0 ? -inverted : inverted);
+    for (std::size_t k = 0; k < Count; ++k) inverse[k] = inverted[k];
+    constexpr real large = narrow ? 0x1p120 : 0x1p1000;
+    return (sizes[0] + sizes[1]) + (sizes[2] + sizes[3]) < large;
   }
 }
 

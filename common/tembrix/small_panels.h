@@ -29,6 +29,7 @@ template <int Count, class Step>
 // Calls step(first, number of how many) for all of `count`, four at a time.
 template <class Step>
 [[gnu::always_inline]] inline void by_fours(std::int64_t count, const Step& step) {
+  if (count == 4) return step(0, number<4>());  // as often as not
   std::int64_t first = 0;
   for (; first + 4 <= count; first += 4) step(first, number<4>());
   switch (count - first) {
@@ -44,6 +45,7 @@ template <class Step>
 // The same from the end, where the rest comes first.
 template <class Step>
 [[gnu::always_inline]] inline void by_fours_from_end(std::int64_t count, const Step& step) {
+  if (count == 4) return step(0, number<4>());
   std::int64_t first = count / 4 * 4;
   if (count - first == 1) step(first, number<1>());
   if (count - first == 2) step(first, number<2>());
@@ -88,12 +90,12 @@ struct small_triangle {
   // product is there sooner than a quotient.
   template <int Few>
   [[gnu::always_inline]] std::array<T, Few> solve_few(std::int64_t first, T* y) const {
-    std::array<T, Few> known, inverse;
-    bool inverts = diag == diagonal::stored;
-    unrolled<Few>([&](auto k) __attribute__((always_inline)) {
-      inverts = inverts && has_reciprocal(at(first + k, first + k));
-      inverse[k] = reciprocal(at(first + k, first + k));
-    });
+    std::array<T, Few> known, pivots, inverse;
+    bool inverts = false;
+    if (diag == diagonal::stored) {
+      unrolled<Few>([&](auto k) __attribute__((always_inline)) { pivots[k] = at(first + k, first + k); });
+      inverts = find_reciprocals(pivots, inverse);
+    }
     unrolled<Few>([&](auto k) __attribute__((always_inline)) {
       constexpr int j = Lower ? k : Few - 1 - k;
       T value = y[first + j];
@@ -144,19 +146,17 @@ struct listed_rows {
 // x. L has the rest of the diagonal block and the rows below it in one array, and the row list begins with the columns
 // themselves, so one loop takes both. U has the rows below in a `border` of its own, and `order` columns to the end of
 // the block.
-//
-// Each is a function of its own and takes plain numbers. Inlined, all of them would compute their addresses for each
-// panel, and a record of these would be read before the processor has stored it.
 template <int Few, class T, class Int>
-[[gnu::noinline]] void forward_with_l(const T* a, std::int64_t lda, const Int* rows, std::int64_t count,
-                                      diagonal diag, T* own, T* x) {
+[[gnu::always_inline]] inline void forward_with_l(const T* a, std::int64_t lda, const Int* rows,
+                                                  std::int64_t count, diagonal diag, T* own, T* x) {
   const auto known = small_triangle<T, true, false>{a, lda, diag}.template solve_few<Few>(0, own);
   listed_rows<T, Int>{a + Few, lda, rows + Few, count - Few}.subtract_from(x, known);
 }
 
 template <int Few, class T, class Int>
-[[gnu::noinline]] void backward_with_l(const T* a, std::int64_t lda, const Int* rows, std::int64_t count,
-                                       diagonal diag, int sign, T* own, const T* x) {
+[[gnu::always_inline]] inline void backward_with_l(const T* a, std::int64_t lda, const Int* rows,
+                                                   std::int64_t count, diagonal diag, int sign, T* own,
+                                                   const T* x) {
   std::array<T, Few> sum{};
   listed_rows<T, Int>{a + Few, lda, rows + Few, count - Few}.add_to(sum, x, sign);
   unrolled<Few>([&](auto c) { own[c] -= sum[c]; });
@@ -164,9 +164,9 @@ template <int Few, class T, class Int>
 }
 
 template <int Few, class T, class Int>
-[[gnu::noinline]] void forward_with_u(const T* a, std::int64_t lda, std::int64_t order, const T* border,
-                                      std::int64_t border_ld, const Int* rows, std::int64_t count, T* own,
-                                      T* x) {
+[[gnu::always_inline]] inline void forward_with_u(const T* a, std::int64_t lda, std::int64_t order,
+                                                  const T* border, std::int64_t border_ld, const Int* rows,
+                                                  std::int64_t count, T* own, T* x) {
   const small_triangle<T, true, true> triangle{a, lda};
   const auto known = triangle.template solve_few<Few>(0, own);
   triangle.subtract(0, known, {Few, order}, own);
@@ -174,8 +174,9 @@ template <int Few, class T, class Int>
 }
 
 template <int Few, class T, class Int>
-[[gnu::noinline]] void backward_with_u(const T* a, std::int64_t lda, std::int64_t order, const T* border,
-                                       const Int* rows, std::int64_t count, T* own, const T* x) {
+[[gnu::always_inline]] inline void backward_with_u(const T* a, std::int64_t lda, std::int64_t order,
+                                                   const T* border, const Int* rows, std::int64_t count,
+                                                   T* own, const T* x) {
   std::array<T, Few> sum{};
   listed_rows<T, Int>{border, count, rows, count}.add_to(sum, x, 1);
   for (std::int64_t i = Few; i < order; ++i)

@@ -289,28 +289,24 @@ bool is_small(const plain_panel<T, Int>& p) {
   return p.width * p.height <= most_values;
 }
 
+// What a step with a small panel goes by: L, L with a diagonal of ones, or U.
+enum class panel_half { l, unit_l, u };
+template <panel_half Half>
+using half_constant = std::integral_constant<panel_half, Half>;
+
+// Calls step with the half as a constant. Each has loops of its own, which keep more of their numbers in registers.
+template <class Step>
+auto with_half(factor_form form, bool transposed, bool forward, const Step& step) {
+  if (goes_by_u(form, transposed, forward)) return step(half_constant<panel_half::u>());
+  return form.kind == factor_kind::cholesky ? step(half_constant<panel_half::l>())
+                                            : step(half_constant<panel_half::unit_l>());
+}
+
+// The update of the rows from entry `begin` of the row list on, which are spilt.
 template <bool WithU, class T, class Int>
-[[gnu::always_inline]] inline void small_forward_step(const plain_panel<T, Int>& p, factor_form form, T* x,
-                                                      const spill_target<T>& spill) {
-  T* const own = x + p.first_row;
-  std::int64_t here = p.height;  // the rows behind are spilt
-  while (spill.values && p.row_list[here - 1] > spill.first_row) --here;
-  if constexpr (WithU) {
-    if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
-    by_fours(p.width, [&](std::int64_t first, auto few) {
-      forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
-                            p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
-                            own + first, x);
-    });
-  } else {
-    const diagonal diag = form.kind == factor_kind::cholesky ? diagonal::stored : diagonal::unit;
-    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
-    by_fours(p.width, [&](std::int64_t first, auto few) {
-      forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first, here - first,
-                            diag, own + first, x);
-    });
-  }
-  for (std::int64_t i = here; i < p.height; ++i) {
+[[gnu::noinline]] void spill_rows(plain_panel<T, Int> p, std::int64_t begin, const T* own,
+                                  const spill_target<T>& spill) {
+  for (std::int64_t i = begin; i < p.height; ++i) {
     const T* const row = WithU ? p.upper + i - p.width : p.diagonal + i;
     T sum = 0;
     for (std::int64_t k = 0; k < p.width; ++k) sum += row[k * (WithU ? p.below() : p.height)] * own[k];
@@ -318,17 +314,42 @@ template <bool WithU, class T, class Int>
   }
 }
 
-template <bool WithU, class T, class Int>
+template <panel_half Half, class T, class Int>
+[[gnu::always_inline]] inline void small_forward_step(const plain_panel<T, Int>& p, T* x,
+                                                      const spill_target<T>& spill) {
+  constexpr bool with_u = Half == panel_half::u;
+  T* const own = x + p.first_row;
+  std::int64_t here = p.height;
+  while (spill.values && p.row_list[here - 1] > spill.first_row) --here;
+  if constexpr (with_u) {
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
+    by_fours(p.width, [&](std::int64_t first, auto few) {
+      forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                            p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
+                            own + first, x);
+    });
+  } else {
+    constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
+    by_fours(p.width, [&](std::int64_t first, auto few) {
+      forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first, here - first,
+                            diag, own + first, x);
+    });
+  }
+  if (here < p.height) spill_rows<with_u>(p, here, own, spill);
+}
+
+template <panel_half Half, class T, class Int>
 [[gnu::always_inline]] inline void small_backward_step(const plain_panel<T, Int>& p, factor_form form, T* x) {
   T* const own = x + p.first_row;
-  if constexpr (WithU) {
+  if constexpr (Half == panel_half::u) {
     by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
       backward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
                              p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first, x);
     });
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, vectors<T>{own, 0});
   } else {
-    const diagonal diag = form.kind == factor_kind::cholesky ? diagonal::stored : diagonal::unit;
+    constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
     const int sign = detail::adjoint<T>(form) == transpose::conjugate ? -1 : 1;
     by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
       backward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
@@ -399,8 +420,7 @@ std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool t
                           T* scratch, const spill_target<T>& spill = {}) {
   if (p.width == 0 || x.count < 1) return 0;
   if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
-    goes_by_u(form, transposed, true) ? small_forward_step<true>(plain, form, x.values, spill)
-                                      : small_forward_step<false>(plain, form, x.values, spill);
+    with_half(form, transposed, true, [&](auto half) { small_forward_step<half()>(plain, x.values, spill); });
     return 0;
   }
   const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
@@ -413,8 +433,8 @@ std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool 
                            T* scratch) {
   if (p.width == 0 || x.count < 1) return 0;
   if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
-    goes_by_u(form, transposed, false) ? small_backward_step<true>(plain, form, x.values)
-                                       : small_backward_step<false>(plain, form, x.values);
+    with_half(form, transposed, false,
+              [&](auto half) { small_backward_step<half()>(plain, form, x.values); });
     return 0;
   }
   backward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, x.from_row(p.first_row));
@@ -428,23 +448,23 @@ constexpr void keep_first(std::int64_t& status, std::int64_t next) {
 
 // Runs of small supernodes of a factor in memory. Both answer the first supernode on their way that isn't small. They are
 // functions of their own, or the rest of a sweep would take the registers.
-template <bool WithU, class T, class Int>
-[[gnu::noinline]] std::int64_t forward_while_small(const factor_view<const T, Int>& factor, factor_form form,
+template <panel_half Half, class T, class Int>
+[[gnu::noinline]] std::int64_t forward_while_small(const factor_view<const T, Int>& factor,
                                                    supernode_range of, T* x, const spill_target<T>& spill) {
   for (std::int64_t s = of.first; s <= of.last; ++s) {
     const auto p = factor.plain_panel_of(s);
     if (p.width == 0 || !is_small(p)) return s;
-    small_forward_step<WithU>(p, form, x, spill);
+    small_forward_step<Half>(p, x, spill);
   }
   return of.last + 1;
 }
-template <bool WithU, class T, class Int>
+template <panel_half Half, class T, class Int>
 [[gnu::noinline]] std::int64_t backward_while_small(const factor_view<const T, Int>& factor, factor_form form,
                                                     supernode_range of, T* x) {
   for (std::int64_t s = of.last; s >= of.first; --s) {
     const auto p = factor.plain_panel_of(s);
     if (p.width == 0 || !is_small(p)) return s;
-    small_backward_step<WithU>(p, form, x);
+    small_backward_step<Half>(p, form, x);
   }
   return of.first - 1;
 }
@@ -457,9 +477,9 @@ std::int64_t forward(const Factor& factor, factor_form form, bool transposed, su
   for (std::int64_t s = of.first; s <= of.last; ++s) {
     if constexpr (requires { factor.plain_panel_of(s); }) {
       if (allows_plain_loops(factor.rows, form, x.count)) {
-        s = goes_by_u(form, transposed, true)
-                ? forward_while_small<true>(factor, form, {s, of.last}, x.values, spill)
-                : forward_while_small<false>(factor, form, {s, of.last}, x.values, spill);
+        s = with_half(form, transposed, true, [&](auto half) {
+          return forward_while_small<half()>(factor, {s, of.last}, x.values, spill);
+        });
         if (s > of.last) break;
       }
     }
@@ -484,9 +504,9 @@ std::int64_t backward(const Factor& factor, factor_form form, bool transposed, s
   for (std::int64_t s = of.last; s >= of.first; --s) {
     if constexpr (requires { factor.plain_panel_of(s); }) {
       if (allows_plain_loops(factor.rows, form, x.count)) {
-        s = goes_by_u(form, transposed, false)
-                ? backward_while_small<true>(factor, form, {of.first, s}, x.values)
-                : backward_while_small<false>(factor, form, {of.first, s}, x.values);
+        s = with_half(form, transposed, false, [&](auto half) {
+          return backward_while_small<half()>(factor, form, {of.first, s}, x.values);
+        });
         if (s < of.first) break;
       }
     }
