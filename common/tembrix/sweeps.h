@@ -323,18 +323,20 @@ template <panel_half Half, class T, class Int>
   while (spill.values && p.row_list[here - 1] > spill.first_row) --here;
   if constexpr (with_u) {
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
-    by_fours(p.width, [&](std::int64_t first, auto few) {
-      forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
-                            p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
-                            own + first, x);
-    });
+    by_fours(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                                p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
+                                own + first, x);
+        });
   } else {
     constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
     if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
-    by_fours(p.width, [&](std::int64_t first, auto few) {
-      forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first, here - first,
-                            diag, own + first, x);
-    });
+    by_fours(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
+                                here - first, diag, own + first, x);
+        });
   }
   if (here < p.height) spill_rows<with_u>(p, here, own, spill);
 }
@@ -343,18 +345,21 @@ template <panel_half Half, class T, class Int>
 [[gnu::always_inline]] inline void small_backward_step(const plain_panel<T, Int>& p, factor_form form, T* x) {
   T* const own = x + p.first_row;
   if constexpr (Half == panel_half::u) {
-    by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
-      backward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
-                             p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first, x);
-    });
+    by_fours_from_end(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          backward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                                 p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first,
+                                 x);
+        });
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, vectors<T>{own, 0});
   } else {
     constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
     const int sign = detail::adjoint<T>(form) == transpose::conjugate ? -1 : 1;
-    by_fours_from_end(p.width, [&](std::int64_t first, auto few) {
-      backward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
-                             p.height - first, diag, sign, own + first, x);
-    });
+    by_fours_from_end(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          backward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
+                                 p.height - first, diag, sign, own + first, x);
+        });
     if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
   }
 }
