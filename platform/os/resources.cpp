@@ -207,11 +207,14 @@ std::int64_t free_memory() noexcept {
 
 std::int64_t most_address_space() noexcept { return std::min(limit_of(RLIMIT_AS), limit_of(RLIMIT_DATA)); }
 
-void run_for_the_process() noexcept {
+void give_class_of_the_process(pthread_t thread) noexcept {
   const pid_t main = getpid();
   sched_param urgency;
-  if (sched_getparam(main, &urgency) == 0) sched_setscheduler(0, sched_getscheduler(main), &urgency);
-  setpriority(PRIO_PROCESS, gettid(), getpriority(PRIO_PROCESS, main));
+  if (sched_getparam(main, &urgency) == 0) pthread_setschedparam(thread, sched_getscheduler(main), &urgency);
+}
+
+void run_for_the_process() noexcept {
+  setpriority(PRIO_PROCESS, gettid(), getpriority(PRIO_PROCESS, getpid()));
   try {
     allow(usable_mask());
   } catch (...) {

@@ -1,6 +1,8 @@
 // What this process may use of the machine.
 #pragma once
 
+#include <pthread.h>
+
 #include <cstdint>
 #include <filesystem>
 #include <span>
@@ -35,8 +37,10 @@ std::int64_t free_memory(const std::filesystem::path& root);
 // Bytes that this process may map, whether or not it fills them.
 std::int64_t most_address_space() noexcept;
 
-// Lets the calling thread run on all usable processors, with the class and priority of the main thread. Without this it
-// has those of the thread that started it, and it keeps a priority where the system allows no other.
+// A new thread has the class, priority and processors of the one that started it. These two give it the main thread's
+// class, priority and all usable processors, as far as the system allows. The class comes from outside: a thread of class
+// SCHED_IDLE may not run for seconds on a busy machine.
+void give_class_of_the_process(pthread_t thread) noexcept;
 void run_for_the_process() noexcept;
 
 // Moves the calling thread if it runs on one of the processors that are taken and may use another one, and

@@ -109,6 +109,7 @@ void start_missing() noexcept {
   for (int slot = started + 1; slot < max_concurrency() && now >= next_start.load(); ++slot) {
     try {
       std::thread thread(work, slot);
+      ozr::os::give_class_of_the_process(thread.native_handle());
       pthread_setname_np(thread.native_handle(), ("wvt-" + std::to_string(slot)).c_str());
       thread.detach();
       started = slot;
