@@ -12,6 +12,7 @@
 
 #include "common/core/extents.h"
 #include "common/element.h"
+#include "common/unset_array.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/blas/triangular.h"
@@ -293,12 +294,12 @@ template <class T>
                 step_of_b = tile<T>::parts * tile<T>::columns;
   for (int64_t i = 0; i < c.rows; i += tile_rows) {
     const target<T> part = c.part(i, 0, tile_rows, c.columns);
-    T square[tile_rows * tile_rows];
+    ozr::unset_array<T, tile_rows * tile_rows> square;
     for (int64_t l = 0; l < part.rows; ++l)
-      for (int64_t row = 0; row < part.rows; ++row) square[row + l * tile_rows] = a(i + row, i + l);
+      for (int64_t row = 0; row < part.rows; ++row) square.data()[row + l * tile_rows] = a(i + row, i + l);
     const int64_t first = a.lower ? 0 : i, depth = a.lower ? i + part.rows : c.rows - i;
     const int64_t beside = a.lower ? 0 : i + part.rows;
-    pack<tile_rows>(lines<T>{square, 1, tile_rows, a.rows.conjugated}, part.rows, part.rows,
+    pack<tile_rows>(lines<T>{square.data(), 1, tile_rows, a.rows.conjugated}, part.rows, part.rows,
                     blocks.panels_a + (i - first) * step_of_a);
     pack<tile_rows>(a.rows.from(i, beside), part.rows, depth - part.rows,
                     blocks.panels_a + (beside - first) * step_of_a);

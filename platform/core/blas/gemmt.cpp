@@ -9,6 +9,7 @@
 
 #include "common/core/blas.h"
 #include "common/core/extents.h"
+#include "common/unset_array.h"
 
 namespace ozr_core {
 namespace {
@@ -56,11 +57,11 @@ struct triangle_product {
   }
 
   void small_triangle(int64_t first, int64_t order) const {
-    T square[smallest_triangle * smallest_triangle];
-    rectangle(first, order, first, order, T(0), square, order);
+    unset_array<T, smallest_triangle * smallest_triangle> square;
+    rectangle(first, order, first, order, T(0), square.data(), order);
     for (int64_t j = 0; j < order; ++j) {
       T* to = c + first + (first + j) * ldc;
-      const T* from = square + j * order;
+      const T* from = square.data() + j * order;
       const int64_t begin = upper ? 0 : j, end = upper ? j + 1 : order;
       if (beta == T(0)) {
         std::copy(from + begin, from + end, to + begin);

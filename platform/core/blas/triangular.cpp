@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "common/core/blas.h"
+#include "common/unset_array.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
 
@@ -41,9 +42,7 @@ template <class T>
 struct small_triangle {
   static constexpr int64_t most = 32;
   int64_t order;  // rounded up to whole groups, with the identity behind the end
-  T elements[most * most];
-
-  T& operator()(int64_t i, int64_t j) { return elements[i / group * group * most + j * group + i % group]; }
+  unset_array<T, most * most> elements;
 };
 
 template <class V, class R>
@@ -61,7 +60,7 @@ enum class task { solve, multiply };
 template <class T, class Number>
 [[gnu::always_inline]] inline void substitute(const small_triangle<T>& triangle, Number* x) {
   for (int64_t i = 0; i < triangle.order; i += group) {
-    const T* l = triangle.elements + i * triangle.most;
+    const T* l = triangle.elements.data() + i * triangle.most;
     Number sums[group] = {x[i], x[i + 1], x[i + 2], x[i + 3]};
     for (int64_t j = 0; j < i; ++j, l += group) {
       const Number known = x[j];
@@ -78,7 +77,7 @@ template <class T, class Number>
 template <class T, class Number>
 [[gnu::always_inline]] inline void multiply(const small_triangle<T>& triangle, Number* x) {
   for (int64_t i = triangle.order - group; i >= 0; i -= group) {
-    const T* l = triangle.elements + i * triangle.most;
+    const T* l = triangle.elements.data() + i * triangle.most;
     Number sums[group] = {};
     for (int64_t j = 0; j < i; ++j, l += group) {
       const Number factor = x[j];
@@ -152,7 +151,8 @@ template <task what, int bytes, class T>
   constexpr int64_t lanes = sizeof(Number) / sizeof(T);
   if (b.lines == 0) return;
   Number x[small_triangle<T>::most];
-  std::fill_n(x, triangle.order, Number());
+  // Lanes without a line hold zeros, and so do unknowns behind the end.
+  std::fill(x + (b.lines < lanes ? 0 : order), x + triangle.order, Number());
   for (; b.lines > 0; b.lines -= lanes, b.data += lanes * b.line_step) {
     const int64_t count = std::min(b.lines, lanes);
     move<way::in, V>(x, order, count, b);
@@ -220,23 +220,25 @@ struct triangular_system {
   template <task what>
   void copy(const T* from, int64_t order, int64_t row_step, int64_t column_step,
             small_triangle<T>& to) const {
+    const bool conjugated = trans == transpose::conjugate;
     to.order = (order + group - 1) / group * group;
     for (int64_t i = 0; i < order; i += group) {
-      const int64_t rows = std::min(group, order - i);
-      for (int64_t j = 0; j < i + rows; ++j) {
-        const T* const column = from + i * row_step + j * column_step;
-        for (int64_t r = std::max<int64_t>(j - i + unit, 0); r < rows; ++r)
-          to(i + r, j) =
-              trans == transpose::conjugate ? conjugate(column[r * row_step]) : column[r * row_step];
-      }
-    }
-    for (int64_t i = order; i < to.order; ++i)
-      for (int64_t j = 0; j < i; ++j) to(i, j) = T(0);
-    for (int64_t i = 0; i < to.order; ++i) {
-      if (unit || i >= order) {
-        to(i, i) = T(1);
-      } else if (what == task::solve) {
-        to(i, i) = T(1) / to(i, i);
+      const T* const source = from + i * row_step;
+      T* l = to.elements.data() + i * to.most;
+      const int64_t count = std::min(group, order - i);
+      for (int64_t j = 0; j < i; ++j, l += group)
+        for (int64_t r = 0; r < group; ++r) {
+          const T element = r < count ? source[j * column_step + r * row_step] : T(0);
+          l[r] = conjugated ? conjugate(element) : element;
+        }
+      for (int64_t j = 0; j < group; ++j, l += group) {
+        for (int64_t r = j; r < group; ++r) {
+          const T element = r == j && (unit || r >= count) ? T(1)
+                            : r < count                    ? source[(i + j) * column_step + r * row_step]
+                                                           : T(0);
+          l[r] = conjugated ? conjugate(element) : element;
+        }
+        if (what == task::solve && !unit && j < count) l[j] = T(1) / l[j];
       }
     }
   }
@@ -248,14 +250,15 @@ struct triangular_system {
     copy<what>(at(begin, begin), order, step * (left ? at(1, 0) - a : at(0, 1) - a),
                step * (left ? at(0, 1) - a : at(1, 0) - a), triangle);
     const line_view<T> view{unknown(begin), unknown(step) - unknown(0), left ? ldb : 1, lines};
-    // Short vectors for a rest that would leave most lanes of a long one empty.
+    // Shorter vectors for a rest that would leave most lanes of a long one empty.
     constexpr int64_t lanes = 64 / sizeof(typename element<T>::real) * (element<T>::parts == 2 ? 1 : 2);
-    const int64_t rest = lines % lanes;
-    const int64_t wide = ozr_serv_cpu_detect() != 7 ? 0 : rest <= lanes / 2 ? lines - rest : lines;
+    const int64_t over = lines % lanes;
+    const int64_t wide = ozr_serv_cpu_detect() != 7 ? 0 : over <= lanes / 2 ? lines - over : lines;
     run_on_lines_wide<what>(triangle, order, scale, {view.data, view.unknown_step, view.line_step, wide});
-    run_on_lines<what, 32>(
-        triangle, order, scale,
-        {view.data + wide * view.line_step, view.unknown_step, view.line_step, lines - wide});
+    const line_view<T> rest{view.data + wide * view.line_step, view.unknown_step, view.line_step,
+                            lines - wide};
+    rest.lines <= lanes / 4 ? run_on_lines<what, 16>(triangle, order, scale, rest)
+                            : run_on_lines<what, 32>(triangle, order, scale, rest);
   }
 };
 

@@ -9,6 +9,7 @@
 
 #include "common/core/blas.h"
 #include "common/lapack/q_application.h"
+#include "common/unset_array.h"
 #include "platform/core/services.h"
 
 namespace {
@@ -116,8 +117,8 @@ constexpr int64_t most_reflectors = 32;
 template <class T>
 void apply(const lapack::application<T>& q, range block) {
   constexpr int64_t most_lines = 128;
-  alignas(64) real_of<T> room[(most_reflectors + most_lines) * most_reflectors * (is_complex<T> ? 2 : 1)];
-  T *const factor = reinterpret_cast<T*>(room), *const work = factor + most_reflectors * most_reflectors;
+  unset_array<T, (most_reflectors + most_lines) * most_reflectors> room;
+  T *const factor = room.data(), *const work = factor + most_reflectors * most_reflectors;
   q.make_factor(block, factor, most_reflectors);
   for (int64_t line = 0; line < q.lines(); line += most_lines)
     q.apply(block, factor, most_reflectors, {line, std::min(line + most_lines, q.lines())}, work);
