@@ -38,12 +38,12 @@ class crowd {
 };
 
 // Calls body(piece, pieces) for a routine that is cut into lines, rows or columns that don't depend on
-// each other.
+// each other. A piece has `least` of them or more.
 template <class Body>
-void for_pieces(std::int64_t lines, work_time work, const Body& body) {
+void for_pieces(std::int64_t lines, work_time work, const Body& body, std::int64_t least = least_lines) {
   if (!is_worth_threads(work)) return body(std::int64_t{0}, std::int64_t{1});
   const std::int64_t threads = thread_budget();
-  const std::int64_t pieces = pieces_for_lines(lines, work, threads_to_cut_for(threads));
+  const std::int64_t pieces = pieces_for_lines(lines, work, threads_to_cut_for(threads), least);
   if (pieces == 1) return body(std::int64_t{0}, std::int64_t{1});
   // With a long piece for each thread, it pays to wake the one that has worked there before and has it in its cache.
   constexpr wvt::static_partitioner places;
@@ -65,7 +65,7 @@ template <class Body>
 void for_blocks(std::int64_t m, std::int64_t n, work_time work, const Body& body) {
   if (!is_worth_threads(work)) return body(range{0, m}, range{0, n});
   const std::int64_t threads = thread_budget();
-  const grid blocks = product_grid(m, n, pieces_for_work(work, threads_to_cut_for(threads)));
+  const grid blocks = product_grid(m, n, pieces_for_work(work, threads_to_cut_for(threads)), work);
   if (blocks.size() == 1) return body(range{0, m}, range{0, n});
   parallel_pieces(threads, blocks.size(),
                   [&](std::int64_t block) { body(blocks.rows_of(block, m), blocks.columns_of(block, n)); });
@@ -79,7 +79,7 @@ void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, work_
   if (!is_worth_threads(work)) return body(range{0, m}, range{0, n}, range{0, k});
   constexpr std::int64_t depth = 768;  // a multiple of the slices that kernels take
   const std::int64_t threads = thread_budget(), cut_for = threads_to_cut_for(threads);
-  const grid blocks = product_grid(m, n, pieces_for_work(work, cut_for));
+  const grid blocks = product_grid(m, n, pieces_for_work(work, cut_for), work);
   if (blocks.size() == 1) return body(range{0, m}, range{0, n}, range{0, k});
   // With one block a thread, nobody could take over from another.
   const std::int64_t slices = blocks.size() > cut_for ? (k - 1) / depth + 1 : 1;

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <limits>
 
 #include "common/options.h"
 #include "common/share.h"
@@ -52,8 +51,9 @@ inline std::int64_t pieces_for_work(work_time work, std::int64_t threads) {
 }
 
 // The same for a routine that is cut into lines, rows or columns.
-inline std::int64_t pieces_for_lines(std::int64_t lines, work_time work, std::int64_t threads) {
-  return std::clamp<std::int64_t>(lines / least_lines, 1, pieces_for_work(work, threads));
+inline std::int64_t pieces_for_lines(std::int64_t lines, work_time work, std::int64_t threads,
+                                     std::int64_t least = least_lines) {
+  return std::clamp<std::int64_t>(lines / least, 1, pieces_for_work(work, threads));
 }
 
 // A piece's share of the lines. Kernels take them in eights, so wide slices are cut between those.
@@ -106,17 +106,23 @@ struct grid {
 
 // The grid of at most `pieces` blocks that finishes an m by n product first. For each step of the inner
 // dimension a block multiplies its rows by its columns, after it has copied both: a copied element costs as
-// much as `copy_cost` multiplications.
-constexpr grid product_grid(std::int64_t m, std::int64_t n, std::int64_t pieces) {
+// much as `copy_cost` multiplications. `work` is the time of the whole product on one thread.
+//
+// Processors fetch what follows in a column, which is another thread's where rows are cut. So columns that several
+// threads write take them some time, however little there is to compute.
+inline grid product_grid(std::int64_t m, std::int64_t n, std::int64_t pieces, work_time work) {
   constexpr std::int64_t copy_cost = 16;
+  constexpr work_time shared_column{0.08};
+  const work_time element = work / (static_cast<double>(m) * static_cast<double>(n));
   grid best;
-  std::int64_t least = std::numeric_limits<std::int64_t>::max();
+  work_time least = work_time::max();
   for (std::int64_t rows = 1; rows <= pieces; ++rows) {
     const grid candidate{rows, pieces / rows};
     const std::int64_t height = candidate.rows_of(0, m).size(), width = candidate.columns_of(0, n).size();
-    const std::int64_t cost = height * width + copy_cost * (height + width);
-    if (cost < least) {
-      least = cost;
+    work_time time = static_cast<double>(height * width + copy_cost * (height + width)) * element;
+    if (rows > 1) time = std::max(time, static_cast<double>(width) * shared_column);
+    if (time < least) {
+      least = time;
       best = candidate;
     }
   }

@@ -31,7 +31,8 @@ void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_
   const std::int64_t lines = left ? n : m, order = left ? m : n;
   if (!left) start += static_cast<double>(order) * meeting;
   const work_time work = triangle_time<T>(order, lines) * (thread_start / start);
-  for_pieces(lines, work, [&](std::int64_t piece, std::int64_t pieces) {
+  constexpr std::int64_t least_rows = 16;  // kernels take fewer as long
+  const auto run_slice = [&](std::int64_t piece, std::int64_t pieces) {
     if (left) {
       const range columns = slice_of_lines(piece, pieces, lines);
       kernel(m, columns.size(), b + columns.begin * ldb);
@@ -40,7 +41,8 @@ void run_on_slices(side where, std::int64_t m, std::int64_t n, T* b, std::int64_
       const range rows = slice_of_lines(piece, pieces, lines, wide);
       kernel(rows.size(), n, b + rows.begin);
     }
-  });
+  };
+  for_pieces(lines, work, run_slice, left ? least_lines : least_rows);
 }
 
 // The two halves of a triangle and of B. In op(A) B, or B op(A), the first half of B contributes to the

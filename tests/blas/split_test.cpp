@@ -12,7 +12,7 @@ TEST(Split, GridsCoverTheResultOnce) {
   for (const std::int64_t m : {1, 7, 300}) {
     for (const std::int64_t n : {1, 50, 301}) {
       for (std::int64_t pieces = 1; pieces <= 17; ++pieces) {
-        const grid blocks = product_grid(m, n, pieces);
+        const grid blocks = product_grid(m, n, pieces, ozr::work_time(1000));
         ASSERT_LE(blocks.size(), pieces);
         std::vector<int> visits(m * n);
         for (std::int64_t block = 0; block < blocks.size(); ++block) {
@@ -28,15 +28,16 @@ TEST(Split, GridsCoverTheResultOnce) {
 }
 
 TEST(Split, GridsFollowTheShape) {
-  const auto expect = [](std::int64_t m, std::int64_t n, std::int64_t pieces, grid expected) {
-    const grid blocks = product_grid(m, n, pieces);
+  const auto expect = [](std::int64_t m, std::int64_t n, std::int64_t k, std::int64_t pieces, grid expected) {
+    const grid blocks = product_grid(m, n, pieces, ozr::product_time<double>(m * n * k));
     EXPECT_EQ(blocks.rows, expected.rows) << m << " by " << n;
     EXPECT_EQ(blocks.columns, expected.columns) << m << " by " << n;
   };
-  expect(1000, 1000, 4, {2, 2});
-  expect(4000, 50, 8, {8, 1});
-  expect(50, 4000, 8, {1, 8});
-  expect(1000, 1000, 7, {1, 7});  // six blocks would leave a thread without work
+  expect(1000, 1000, 1000, 4, {2, 2});
+  expect(4000, 50, 1000, 8, {8, 1});
+  expect(50, 4000, 1000, 8, {1, 8});
+  expect(1000, 1000, 1000, 7, {1, 7});  // six blocks would leave a thread without work
+  expect(400, 80, 10, 4, {1, 4});       // so short that slices of rows would wait for one another
 }
 
 TEST(Split, WideSlicesEndBetweenEights) {
