@@ -74,6 +74,7 @@ template <class Kind, class T, class S>
 void rank_k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, S alpha, const T* a,
             std::int64_t lda, S beta, T* c, std::int64_t ldc) {
   const auto [op, other] = both_letters<Kind>(trans);
+  if (is_small_product<T>(n, n, k)) return Kind::rank_k(uplo, op, n, k, alpha, a, lda, beta, c, ldc);
   const factor<T> left{op, a, lda}, right{other, a, lda};
   run<T>({Kind::rank_k_kind,
           Kind::rank_k_names[type_index<T>],
@@ -94,6 +95,7 @@ template <class Kind, class T, class S>
 void rank_2k(triangle uplo, transpose trans, std::int64_t n, std::int64_t k, T alpha, const T* a,
              std::int64_t lda, const T* b, std::int64_t ldb, S beta, T* c, std::int64_t ldc) {
   const auto [op, other] = both_letters<Kind>(trans);
+  if (is_small_product<T>(n, n, k)) return Kind::rank_2k(uplo, op, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const factor<T> left_a{op, a, lda}, left_b{op, b, ldb};
   const product<T> products[] = {{alpha, left_a, {other, b, ldb}},
                                  {Kind::mirrored(alpha), left_b, {other, a, lda}}};
