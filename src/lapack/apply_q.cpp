@@ -55,21 +55,16 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   // cache. Complex numbers take longer to multiply than to fetch.
   constexpr std::int64_t large = is_complex<T> ? 2000 : 1000;
   const bool suits_core = threads == 1 && (lwork == -1 || m * n < large * large);
-  const std::int64_t lines = std::max<std::int64_t>(q.lines(), 1);
-  work_array<T> array(work, lwork);
-  if (suits_core || std::max(m, n) < tiny || q.invalid_argument() != 0) {
-    const std::int64_t info = sequential(work, lwork);
-    // For an empty product the core asks for less than it takes.
-    if (info == 0 && array.is_query() && std::min({m, n, k}) == 0) array.tell(lines);
-    return info;
-  }
+  if (suits_core || std::max(m, n) < tiny || q.invalid_argument() != 0) return sequential(work, lwork);
 
   constexpr const char* endings[] = {"MQR", "MLQ", "MQL", "MRQ"};
   const core::routine_name<T> name(is_complex<T> ? "UN" : "OR", endings[static_cast<int>(form)]);
   const char options[] = {*side_letter, *trans_letter, 0};
   const std::int64_t nb = core::tuning(1, name, options, m, n, k, -1);
+  const std::int64_t lines = std::max<std::int64_t>(q.lines(), 1);
   const std::int64_t best_length = nb < k ? nb * (k + nb * ((lines - 1) / nb + 1)) : lines;
 
+  work_array<T> array(work, lwork);
   if (array.is_query()) {
     array.tell(best_length);
     return 0;

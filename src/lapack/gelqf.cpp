@@ -10,7 +10,6 @@
 #include "common/core/reflectors.h"
 #include "common/workspace.h"
 #include "src/lapack/geqrf.h"
-#include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
@@ -25,12 +24,7 @@ constexpr std::int64_t least_columns[] = {61, 31, 61, 31}, least_rows = 61;
 template <class T>
 std::int64_t gelqf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* tau, T* work,
                    std::int64_t lwork) {
-  const auto sequential = [&] {
-    const std::int64_t info = core::gelqf(m, n, a, lda, tau, work, lwork);
-    // Without rows the core asks for an empty array, and then refuses it.
-    if (const work_array<T> array(work, lwork); info == 0 && array.is_query() && m == 0) array.tell(1);
-    return info;
-  };
+  const auto sequential = [&] { return core::gelqf(m, n, a, lda, tau, work, lwork); };
   if (m < least_rows || n < least_columns[type_index<T>] || lda < m) return sequential();
 
   // Columns at distances of a power of 2 would push each other out of the cache.

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <numeric>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "ozr/blas_core.h"
@@ -70,6 +71,44 @@ TEST(lapack, a_refused_copy_of_an_array_is_reported_and_changes_nothing) {
   EXPECT_EQ(info, -1002);
   EXPECT_EQ(a, scattered(n * n));
   EXPECT_EQ(pivots, std::vector<int32_t>(n, -5));
+}
+
+TEST(lapack, empty_factorisations_and_products_take_the_workspace_that_they_ask_for) {
+  const int32_t none = 0, lines = 40;
+  std::vector<double> a(lines * lines), tau(lines);
+  const auto ask_and_run = [&](const char* name, const auto& run) {
+    int32_t length = -1, info = -1;
+    std::vector<double> work(1);
+    run(work.data(), &length, &info);
+    length = static_cast<int32_t>(work[0]);
+    work.resize(length);
+    run(work.data(), &length, &info);
+    EXPECT_EQ(info, 0) << name;
+    EXPECT_GT(length, 0) << name;
+  };
+  const auto factorise = [&](const char* name, auto* routine, const int32_t& m, const int32_t& n) {
+    ask_and_run(name, [&](double* work, const int32_t* length, int32_t* info) {
+      routine(&m, &n, a.data(), &lines, tau.data(), work, length, info);
+    });
+  };
+  for (const auto& [m, n] : {std::pair{none, lines}, {lines, none}}) {
+    factorise("geqrf", ozr_lapack_lp64_dgeqrf, m, n);
+    factorise("gelqf", ozr_lapack_lp64_dgelqf, m, n);
+    factorise("geqlf", ozr_lapack_lp64_dgeqlf, m, n);
+    factorise("gerqf", ozr_lapack_lp64_dgerqf, m, n);
+  }
+  const auto multiply = [&](const char* name, auto* routine) {
+    for (const char* const side : {"L", "R"}) {
+      const int32_t m = *side == 'L' ? none : lines, n = lines - m;
+      ask_and_run(name, [&](double* work, const int32_t* length, int32_t* info) {
+        routine(side, "N", &m, &n, &none, a.data(), &lines, tau.data(), a.data(), &lines, work, length, info);
+      });
+    }
+  };
+  multiply("ormqr", ozr_lapack_lp64_dormqr);
+  multiply("ormlq", ozr_lapack_lp64_dormlq);
+  multiply("ormql", ozr_lapack_lp64_dormql);
+  multiply("ormrq", ozr_lapack_lp64_dormrq);
 }
 
 TEST(lapack, row_interchanges_agree_in_both_widths_and_directions) {

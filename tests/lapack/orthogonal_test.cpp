@@ -255,33 +255,6 @@ TYPED_TEST(Orthogonal, EmptyProblemsOnlyTellALength) {
   EXPECT_EQ(work, T(1));
 }
 
-TYPED_TEST(Orthogonal, EmptyProblemsTakeTheLengthThatTheyTell) {
-  using T = TypeParam;
-  for (const int budget : budgets) {
-    const budget_scope scope(budget);
-    std::vector<T> work(1), c(40 * 40), a(40 * 40), tau(40);
-    std::int64_t info = -1;
-    const auto ask_and_run = [&](const auto& run) {
-      work.resize(1);
-      run(-1);
-      work.resize(length_in(work));
-      run(static_cast<std::int64_t>(work.size()));
-      EXPECT_EQ(info, 0);
-    };
-    for (const auto routine : entries<T>::apply_q) {
-      for (const auto& [side, m, n] : {std::tuple{'L', 0, 40}, {'R', 40, 0}, {'L', 30, 40}, {'R', 40, 30}}) {
-        ask_and_run([&](std::int64_t length) {
-          call(routine, side, 'N', m, n, 0, a.data(), 40, tau.data(), c.data(), 40, work.data(), length,
-               &info);
-        });
-      }
-    }
-    ask_and_run([&](std::int64_t length) {
-      call(entries<T>::gelqf, 0, 40, a.data(), 1, tau.data(), work.data(), length, &info);
-    });
-  }
-}
-
 TEST(OrthogonalEntry, ChecksSizes) {
   const ozr_core::captured_output output;
   std::vector<double> a(100), tau(10), c(100), work(100);
