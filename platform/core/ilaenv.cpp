@@ -67,7 +67,8 @@ constexpr rule rules[] = {
      [](const sizes& s) -> int64_t {
        const int64_t k = s.shorter();
        if (k < 150 && !s.takes(20, k * k * (s.n2 - k))) return 1;
-       if (s.n3 > 1 && s.takes(140, k * k * (std::max(s.n1, s.n2) - 2 * k / 3))) return 0;
+       const double least = s.n1 > s.n2 ? 140 : 80;  // panels take most of the time of a tall matrix
+       if (s.n3 > 1 && s.takes(least, k * k * (std::max(s.n1, s.n2) - 2 * k / 3))) return 0;
        return s.n1 >= 2 * s.n2 || (s.type == 'Z' && s.n2 < 2 * s.n1) ? 1 : 2;
      }},
     // Width of the first panels, and the longest run of block columns that one job updates. Narrow panels are

@@ -69,7 +69,8 @@ class block_qr {
     const std::int64_t rows = m_ - columns.begin, width = columns.size();
     T* const a = at(columns.begin, columns.begin);
     T* const tau = tau_ + columns.begin;
-    if (!shared || transfer_time<T>(rows * width) < sizes_.shared_panel)
+    constexpr double computing = is_complex<T> ? 2 : 1;  // for each byte
+    if (!shared || computing * transfer_time<T>(rows * width) < sizes_.shared_panel)
       return core::laqrf(rows, width, a, lda_, tau, t, ldt_);
     if (width <= sizes_.narrow_panel) return factor_tall_panel(rows, width, a, lda_, tau, t, ldt_);
     // Long products between the halves take most of the time, and threads share them.

@@ -9,7 +9,7 @@ namespace ozr::lapack {
 
 // The panels of which threads share the work. Tests set them to reach all roads with small matrices.
 struct qr_sizes {
-  work_time shared_panel{8};       // to read its elements once
+  work_time shared_panel{8};       // to read its real elements once
   std::int64_t narrow_panel = 16;  // columns that are taken one by one
 };
 
