@@ -233,9 +233,8 @@ struct triangular_system {
         }
       for (int64_t j = 0; j < group; ++j, l += group) {
         for (int64_t r = j; r < group; ++r) {
-          const T element = r == j && (unit || r >= count) ? T(1)
-                            : r < count                    ? source[(i + j) * column_step + r * row_step]
-                                                           : T(0);
+          const bool stored = r < count && !(unit && r == j);
+          const T element = stored ? source[(i + j) * column_step + r * row_step] : T(r == j);
           l[r] = conjugated ? conjugate(element) : element;
         }
         if (what == task::solve && !unit && j < count) l[j] = T(1) / l[j];
