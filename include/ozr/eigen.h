@@ -18,7 +18,7 @@
    formats, for matrices that differ in format, index base or descriptor, and for a B that can't be factorised;
    5 when a method fails, as it does on values that aren't finite, and for general matrices that aren't symmetric.
    Krylov-Schur also answers 5 when a residual neither meets the tolerance nor stands at the level of rounding
-   errors, and then gives what it has.
+   errors, or when its limit leaves it no time to find every copy of a value. It then gives what it has.
 
    A call prepares products with A: it drops what was made from the matrix before, as set_values does, and
    leaves hints and copies of the values on the handle. The next call of this header sees values that were

@@ -58,6 +58,12 @@ class basis {
     return core::nrm2(blocks_.count(), sums_.data(), sums_ld_);
   }
 
+  void copy(std::int64_t from, std::int64_t to) {
+    blocks_.run(2, [=, this](std::int64_t, range rows) {
+      std::copy_n(column(from) + rows.begin, rows.size(), column(to) + rows.begin);
+    });
+  }
+
   // Divides, since the reciprocal of a tiny length may be out of range.
   void divide(T* w, T by) {
     blocks_.run(1, [=](std::int64_t, range rows) {

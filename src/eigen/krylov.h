@@ -65,6 +65,31 @@ class krylov_decomposition {
     return draw_next_vector();
   }
 
+  // Whether what is orthogonal to the basis has no eigenvalue beyond the bound, by the Lanczos method from another random
+  // vector. If it has, or if so many steps don't tell, the decomposition goes on from where they led.
+  //
+  // A step multiplies the first vector by a polynomial, whose value at the bound follows from the coefficients. The part
+  // of an eigenvector beyond the bound grows by that much at least, but no part of a unit vector is larger than 1. So
+  // whatever hasn't shown had next to no part in the first vector, where most have 1 / sqrt(order).
+  status search_rest(T bound, spectrum_end end, std::int64_t most_steps, bool& is_empty) {
+    const double next_to_none = 0.001 / std::sqrt(static_cast<double>(op_.order));
+    if (const status done = start_anew(); done != status::success) return done;
+    T growth = 1, coupled = 0;  // in the last step; growth turns negative once a value lies beyond
+    double largest_part = 1;
+    for (std::int64_t steps = 0; largest_part > next_to_none && steps < most_steps; ++steps) {
+      if (size_ == kept_ + 2) forget_columns(1);
+      if (const status done = step(); done != status::success) return done;
+      const std::int64_t j = size_ - 1;
+      const T distance = end == spectrum_end::largest ? bound - h_at(j, j) : h_at(j, j) - bound;
+      growth = distance - coupled * h_at(j - 1, j) / growth;
+      coupled = coupling();
+      largest_part = coupled == 0 ? 0 : largest_part * coupled / growth;
+    }
+    is_empty = growth >= 0 && largest_part <= next_to_none;
+    forget_columns(size_ - kept_);
+    return status::success;
+  }
+
   // Takes the next vector into the basis, and makes a new one.
   status step() {
     const std::int64_t j = size_++;
@@ -127,6 +152,12 @@ class krylov_decomposition {
   bool is_weighted() const { return op_.symmetric_in() == symmetry::weighted; }
   const T* weighted(const T* w) const { return is_weighted() ? op_.weighted(w) : w; }
   status weigh(const T* w) { return is_weighted() ? op_.weigh(w) : status::success; }
+
+  // The first ones behind the last cut. H is left to later steps.
+  void forget_columns(std::int64_t count) {
+    for (std::int64_t j = kept_ + count; j <= size_; ++j) basis_.copy(j, j - count);
+    size_ -= count;
+  }
 
   status draw_next_vector() {
     T* const w = basis_.column(size_);

@@ -45,38 +45,45 @@ class solver {
         other_(asked.with.iteration_limit >= default_restarts && may_end(asked.with) ? other : nullptr),
         wanted_(asked.wanted),
         size_(basis_size(asked.with.basis_size, wanted_, op.order)),
-        krylov_(op, size_, start_vectors),
+        krylov_(op, std::min(size_ + 1, op.order),
+                start_vectors),  // a search needs the place if a cut keeps a pair
         projection_(size_, asked.end),
+        values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
         residuals_(wanted_),
-        known_values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
         ritz_vectors_(asked.with.vectors != 0 || asked.with.measure == 1 ? op.order * (wanted_ + 1) : 0) {}
 
   outcome run() {
-    if (!krylov_ || !projection_ || !residuals_ || !known_values_ || !ritz_vectors_) return status::no_memory;
+    if (!krylov_ || !projection_ || !values_ || !residuals_ || !ritz_vectors_) return status::no_memory;
     if (const outcome found = take_other_way(usual_passes * pass_time()); found.done == status::success)
       return found;
     status done = krylov_.start();
+    std::int64_t next_search = 0;  // until then some value is known or feared to be missing
     for (std::int64_t pass = 1; done == status::success; ++pass) {
       if (done = expand(); done != status::success) break;
       const std::int64_t converged = passing(is_stalled(estimated_));
       const bool all_pass = may_end(asked_.with) && converged == wanted_;
       // A basis of the whole space can't be bettered.
       const bool is_last = size_ == op_.order || pass == asked_.with.iteration_limit;
-      const bool is_news = all_pass && !is_last && has_new_values();
+      if (all_pass && has_new_values()) next_search = pass;
       bool is_success = false, is_over = false;
-      if (is_last || (all_pass && !is_news && next_value_is_known())) {
+      if (is_last || (all_pass && pass >= next_search)) {
         if (done = finish(all_pass); done != status::success) break;
-        is_success = !may_end(asked_.with) || passing(true) == wanted_;
+        is_success = !may_end(asked_.with) || (passing(true) == wanted_ && pass >= next_search);
         is_over = is_last || is_success || is_stalled(measured_);
       }
       if (!is_success) {
         const outcome found = take_other_way(is_over ? never : pass * pass_time());
         if (found.done == status::success) return found;
       }
+      if (is_success && !is_last) {
+        // What the search finds has yet to come forth, or it needs more steps.
+        next_search = 2 * pass;
+        done = search_rest(pass * size_, is_over);
+      } else if (!is_over) {
+        done = projection_.keep(kept_size(size_, converged), krylov_);
+      }
       if (is_over) return deliver(is_success);
-      done = projection_.keep(is_news ? wanted_ : kept_size(size_, converged), krylov_);
       if (done == status::success && pass % passes_between_renewals == 0) done = krylov_.renew();
-      if (done == status::success && is_news) done = krylov_.start_anew();
     }
     return done;
   }
@@ -103,6 +110,7 @@ class solver {
 
   // Makes the vectors that are asked for. Their residuals are measured if the estimates pass.
   status finish(bool estimates_pass) {
+    for (std::int64_t i = 0; i < wanted_; ++i) values_[i] = projection_.value(i);
     if (asked_.with.measure == 1) return status::success;
     if (asked_.with.vectors == 1 && estimates_pass) return measure_residuals();
     if (asked_.with.vectors != 0) form_ritz_vectors();
@@ -164,24 +172,24 @@ class solver {
     return count;
   }
 
-  // One start vector finds one copy of each value. So the work goes on from other ones, until that has
-  // brought no values to light.
+  // Since it was last asked.
   bool has_new_values() {
     bool is_new = false;
     for (std::int64_t i = 0; i < wanted_; ++i) {
-      const T value = projection_.value(i), change = std::abs(value - std::exchange(known_values_[i], value));
+      const T value = projection_.value(i), change = std::abs(value - std::exchange(values_[i], value));
       is_new |= change > krylov_.residual_of(projection_.vector(i)) + krylov_.noise();
     }
     return is_new;
   }
 
-  // Whether the value behind the wanted ones is known well enough to tell that it isn't one of them, and that its
-  // vector hides no other copy of them.
-  bool next_value_is_known() const {
-    const T distance = std::abs(projection_.value(wanted_) - projection_.value(wanted_ - 1));
-    const T residual = krylov_.residual_of(projection_.vector(wanted_));
-    constexpr T little = 0.01;  // with a tenth, one of 2000 small problems loses a copy
-    return residual <= std::max(little * distance, krylov_.noise()) || meets_tolerance(residual, wanted_);
+  // Whether there are no other values among the wanted ones: one start vector finds one copy of each.
+  status search_rest(std::int64_t most_steps, bool& is_empty) {
+    is_empty = false;
+    const std::int64_t last = wanted_ - 1;
+    const T error = krylov_.residual_of(projection_.vector(last)) + krylov_.noise();
+    const T bound = projection_.value(last) + (asked_.end == spectrum_end::largest ? error : -error);
+    const status done = projection_.keep(wanted_, krylov_);
+    return done == status::success ? krylov_.search_rest(bound, asked_.end, most_steps, is_empty) : done;
   }
 
   T* ritz_vector(std::int64_t i) const { return &ritz_vectors_[i * op_.order]; }
@@ -212,8 +220,8 @@ class solver {
   outcome deliver(bool is_success) const {
     for (std::int64_t i = 0; i < wanted_; ++i) {
       const std::int64_t place = asked_.end == spectrum_end::smallest ? i : wanted_ - 1 - i;
-      asked_.values[place] = projection_.value(i);
-      asked_.residuals[place] = reported(residuals_[i], i);
+      asked_.values[place] = values_[i];
+      asked_.residuals[place] = reported_residual(residuals_[i], values_[i], asked_.with.absolute);
       if (asked_.with.vectors != 0)
         std::copy_n(ritz_vector(i), op_.order, asked_.vectors + place * op_.order);
     }
@@ -226,11 +234,10 @@ class solver {
   const std::int64_t wanted_, size_;
   krylov_decomposition<T> krylov_;
   Projection projection_;
-  workspace<T> residuals_;  // not yet relative to the values
+  workspace<T> values_, residuals_;  // these aren't relative to the values yet
   // The worst ones, when last looked at.
   T estimated_ = std::numeric_limits<T>::infinity(), measured_ = estimated_;
   T rounding_level_ = 0;
-  workspace<T> known_values_;  // before the last new start
   workspace<T> ritz_vectors_;  // where they are needed, with one more vector for products
 };
 

@@ -131,6 +131,12 @@ TEST(EigenKrylov, FindsEveryCopyWhereFewValuesAreDistinct) {
   expect_solved({model(50, 50)}, {});
 }
 
+// After a cut for the wanted values, the other copies take several restarts to come forth.
+TEST(EigenKrylov, FindsCopiesThatLieCloseTogether) {
+  const problem close_to_0 = {diagonal_model(120, [](auto i) { return std::pow((i % 30 + 1) / 30.0, 6); })};
+  expect_solved(close_to_0, {.which = "S", .iteration_limit = 200, .absolute = 1});
+}
+
 // The Laplacian of a cube, whose sides make values multiple. The least one is 0.
 model cube_model(std::int64_t edge) {
   const std::int64_t n = edge * edge * edge;
