@@ -277,5 +277,44 @@ TEST(budgets, give_the_same_bits_and_stay_as_they_were) {
   }
 }
 
+// Beside the mesh stand columns that nothing connects. Minimum degree alone would leave 2.4 million elements of R.
+TEST(large_meshes_in_the_plane, are_cut_the_same_way_for_every_budget) {
+  constexpr int edge = 250, mesh_columns = edge * edge, columns = mesh_columns + 100;
+  std::vector<int> start = {0}, index;
+  std::vector<double> values, b;
+  const auto add_row = [&](std::initializer_list<std::pair<int, double>> entries) {
+    b.push_back(0);
+    for (const auto& [column, value] : entries) {
+      index.push_back(column);
+      values.push_back(value);
+      b.back() += value * (column % 7);
+    }
+    start.push_back(static_cast<int>(index.size()));
+  };
+  for (int column = 0; column < columns; ++column) {
+    add_row({{column, 0.5}});
+    if (column >= mesh_columns) continue;
+    if (column % edge + 1 < edge) add_row({{column, 1}, {column + 1, -1}});
+    if (column + edge < mesh_columns) add_row({{column, 1}, {column + edge, -1}});
+  }
+  const int rows = static_cast<int>(b.size());
+  std::vector<double> first;
+  for (const int budget : {1, 3}) {
+    const budget_scope scope(budget);
+    ozr_sparse_matrix_i4* a = nullptr;
+    ASSERT_EQ(ozr_sparse_d_create_csr_i4(&a, 0, rows, columns, start.data(), &start[1], index.data(),
+                                         values.data()),
+              0);
+    std::vector<double> x(columns);
+    EXPECT_EQ(ozr_sparse_d_qr_i4(plain, a, general, by_columns, 1, x.data(), columns, b.data(), rows), 0);
+    const auto& handle = *reinterpret_cast<const sparse::handle<int>*>(a);
+    EXPECT_LT(static_cast<const sparse_qr::sparse_qr_state<int>*>(handle.qr_state)->r_store_size, 2'300'000);
+    ozr_sparse_destroy_i4(a);
+    for (int column = 0; column < columns; ++column) ASSERT_NEAR(x[column], column % 7, 1e-11);
+    if (first.empty()) first = x;
+    EXPECT_EQ(x, first);
+  }
+}
+
 }  // namespace
 }  // namespace ozr::test
