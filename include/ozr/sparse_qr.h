@@ -11,7 +11,8 @@
 
    Columns that nearly depend on each other stay. A solve may then need parts so large that rounding takes
    |A x - b| above its least by more than 1e-6 of |b|, in single precision 1e-3. If so, it answers
-   OZR_SPARSE_FAILED, and x is as it was. */
+   OZR_SPARSE_FAILED, and x is as it was. With values that aren't the handle's own this can only be estimated,
+   and some good solutions are refused. */
 #ifndef OZR_SPARSE_QR_H
 #define OZR_SPARSE_QR_H
 

@@ -73,7 +73,11 @@ status solve_call(solve_kind kind, const vector_call<T, I>& call) {
   if (const status checked = call.check(); checked != status::success) return checked;
   sparse_qr_state<I>* const state = state_of(*call.matrix);
   if (!state || !state->is_factored) return status::null_argument;
-  return solve(*state, kind, call.x, call.b);
+  const auto* const storage = call.matrix->storage;
+  if (!storage || storage->values != state->values)
+    return solve<T, I>(*state, {}, nullptr, kind, call.x, call.b);
+  return solve(*state, row_view<I>(*call.matrix), static_cast<const T*>(storage->values), kind, call.x,
+               call.b);
 }
 
 template <class T, class I>

@@ -11,10 +11,15 @@
 
 #include <cmath>
 #include <limits>
+#include <type_traits>
 
 #include "common/workspace.h"
 
 namespace ozr::sparse_qr {
+
+// Holds the square of any element, and sums without errors that count.
+template <class T>
+using wide = std::conditional_t<std::is_same_v<T, float>, double, long double>;
 
 // With one or two, some dependent column in a thousand would look sound.
 inline constexpr int samples_of_errors = 4;

@@ -23,10 +23,6 @@
 namespace ozr::sparse_qr {
 namespace {
 
-// Holds the square of any element.
-template <class T>
-using wide = std::conditional_t<std::is_same_v<T, float>, double, long double>;
-
 // An element passes through some reflectors for each column of a front. Their errors are random, so they grow
 // with the root: in thousands of cases they took up to a tenth of this.
 template <class T>

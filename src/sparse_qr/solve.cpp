@@ -9,6 +9,7 @@
 #include "common/core/reflectors.h"
 #include "ozr/sparse_qr.h"
 #include "src/sparse_qr/blocks.h"
+#include "src/sparse_qr/errors.h"
 #include "src/sparse_qr/steps.h"
 
 namespace ozr::sparse_qr {
@@ -36,10 +37,26 @@ void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathere
 template <class T>
 inline constexpr T largest_excess = std::is_same_v<T, float> ? 1e-3 : 1e-6;
 
-// Whether rounding errors take |A x - b| further, for the x in y by positions. They are about as large as those of the
-// columns' parts in A x, and at right angles to the rest of b: Q' b has the length `fitted` in the rows of R.
+// The length of A x - b, for the x in y by positions.
 template <class T, class I>
-bool misses_least(const sparse_qr_state<I>& state, const T* y, const T* b, T fitted) {
+T length_of_rest(const sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, const T* y,
+                 const T* b) {
+  wide<T> squares = 0;
+  for (std::int64_t row = 0; row < state.rows; ++row) {
+    wide<T> rest = b[row];
+    for (std::int64_t p = matrix.begin(row), end = matrix.end(row); p < end; ++p)
+      rest -= wide<T>{values[p]} * y[state.col_iperm[matrix.column(p)]];
+    squares += rest * rest;
+  }
+  return static_cast<T>(std::sqrt(squares));
+}
+
+// Whether rounding errors take |A x - b| further, for the x in y by positions. They are about as large as those of the
+// columns' parts in A x, and at right angles to the rest of b: Q' b has the length `fitted` in the rows of R. Where
+// that looks too large, it is measured as long as the values are there: half of such solutions are good.
+template <class T, class I>
+bool misses_least(const sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, const T* y,
+                  const T* b, T fitted) {
   const T length = core::nrm2(state.rows, b, 1);
   if (length == 0) return false;
   T* const parts = static_cast<T*>(state.solve_carry);
@@ -47,8 +64,9 @@ bool misses_least(const sparse_qr_state<I>& state, const T* y, const T* b, T fit
   const T error =
       2 * std::numeric_limits<T>::epsilon() * core::nrm2(position_count(state), parts, 1) / length;
   fitted /= length;
-  const T rest = std::sqrt(std::max(1 - fitted * fitted, T{}));
-  return std::hypot(rest, error) - rest > largest_excess<T>;
+  const T least = std::sqrt(std::max(1 - fitted * fitted, T{}));
+  if (!(std::hypot(least, error) - least > largest_excess<T>)) return false;
+  return !values || !(length_of_rest(state, matrix, values, y, b) / length - least <= largest_excess<T>);
 }
 
 }  // namespace
@@ -67,7 +85,8 @@ void solve_with_r(std::span<const sparse_qr_front<I>> fronts, T* y, T* gathered)
 }
 
 template <class T, class I>
-status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b) {
+status solve(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, solve_kind kind, T* x,
+             const T* b) {
   const std::int64_t positions = position_count(state);
   if (!state.solve_ready)
     state.solve_ready = renew<T>(state.solve_work, positions) && renew<T>(state.solve_carry, state.rows);
@@ -92,7 +111,7 @@ status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b) {
   } else {
     const T fitted = core::nrm2(positions, y, 1);
     solve_with_r<T, I>(fronts_of(state), y, gathered.data());
-    if (kind == solve_kind::solve && misses_least(state, y, b, fitted)) return status::failed;
+    if (kind == solve_kind::solve && misses_least(state, matrix, values, y, b, fitted)) return status::failed;
     for (std::int64_t k = 0; k < positions; ++k) x[state.col_perm[k]] = y[k];
   }
   return status::success;
@@ -100,7 +119,7 @@ status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b) {
 
 #define OZR_INSTANTIATE(p, T, w, I)                                        \
   template void solve_with_r(std::span<const sparse_qr_front<I>>, T*, T*); \
-  template status solve(sparse_qr_state<I>&, solve_kind, T*, const T*);
+  template status solve(sparse_qr_state<I>&, const row_view<I>&, const T*, solve_kind, T*, const T*);
 OZR_FOR_REAL_SPARSE(OZR_INSTANTIATE)
 
 }  // namespace ozr::sparse_qr

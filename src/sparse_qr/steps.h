@@ -30,8 +30,10 @@ status factorise(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* 
 
 enum class solve_kind { qmult, rsolve, solve };
 
+// The matrix is read where its factors may be too inaccurate; null stands for values that may be gone.
 template <class T, class I>
-status solve(sparse_qr_state<I>& state, solve_kind kind, T* x, const T* b);
+status solve(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, solve_kind kind, T* x,
+             const T* b);
 
 // y := inv(R) y by positions, with the rows of R of these fronts alone. `gathered` has room for a front's columns.
 template <class T, class I>

@@ -203,6 +203,14 @@ TEST(nearly_equal_columns, fail_only_where_rounding_spoils_the_product) {
   std::vector<double> x(2, untouched);
   EXPECT_EQ(given.solve_into(x, {1, 0}), 5);
   EXPECT_EQ(x, std::vector<double>(2, untouched));
+
+  // Errors may come to 2e-6 here, but don't. Of other values than the handle's that isn't known.
+  problem<double> good(by_rows<double>(2, {1, 1, 1, 1 + 0x1p-31}));
+  good.prepare();
+  EXPECT_TRUE(close(times(good.a, good.solve({1, 0})), {1, 0}, 1e-6));
+  const std::vector<double> values = good.held.values;
+  ASSERT_EQ(good.factorize(values.data()), 0);
+  EXPECT_EQ(good.solve_into(x, {1, 0}), 5);
 }
 
 // Also once another column is dead.
