@@ -24,6 +24,8 @@ struct random_source {
   }
 };
 
+inline constexpr random_source start_vectors = {core::distribution::uniform, {1254, 234, 154, 2001}};
+
 template <class T>
 class krylov_decomposition {
  public:

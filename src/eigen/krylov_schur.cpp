@@ -12,8 +12,6 @@
 namespace ozr::eigen {
 namespace {
 
-constexpr random_source start_vectors = {core::distribution::uniform, {1254, 234, 154, 2001}};
-
 // A cut must leave the wanted vectors, and room for two new ones.
 constexpr std::int64_t basis_size(std::int64_t asked, std::int64_t wanted, std::int64_t order) {
   const std::int64_t usual =
@@ -45,8 +43,8 @@ class solver {
         other_(asked.with.iteration_limit >= default_restarts && may_end(asked.with) ? other : nullptr),
         wanted_(asked.wanted),
         size_(basis_size(asked.with.basis_size, wanted_, op.order)),
-        krylov_(op, std::min(size_ + 1, op.order),
-                start_vectors),  // a search needs the place if a cut keeps a pair
+        // A search needs one more place than the passes where a cut keeps a pair.
+        krylov_(op, std::min(size_ + 1, op.order), start_vectors),
         projection_(size_, asked.end),
         values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
         residuals_(wanted_),

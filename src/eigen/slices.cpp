@@ -10,8 +10,6 @@
 namespace ozr::eigen {
 namespace {
 
-constexpr random_source start_vectors = {core::distribution::uniform, {1254, 234, 154, 2001}};
-
 template <class T>
 T largest_entry(const triangle_view<T>& a) {
   T largest = 0;
