@@ -168,8 +168,13 @@ struct factor_shape {
   // The most scalar rows below a supernode of the range: what a sweep's scratch holds for each column.
   std::int64_t most_rows_below(supernode_range of) const {
     std::int64_t most = 0;
-    for (std::int64_t s = of.first; s <= of.last; ++s) most = std::max(most, shape(s).below());
-    return most;
+    if (rows.is_variable()) {
+      for (std::int64_t s = of.first; s <= of.last; ++s) most = std::max(most, shape(s).below());
+      return most;
+    }
+    for (std::int64_t s = of.first; s <= of.last; ++s)
+      most = std::max(most, row_index_start[s] - row_index_start[s - 1] - first_block(s + 1) + first_block(s));
+    return most * rows.uniform_size();
   }
 
  private:
