@@ -372,14 +372,15 @@ std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
 }
 
 // Large meshes in space show by their levels, which are as wide as their separators. Nobody need order them by degree
-// to know that a dissection repays. Where far vertices are neighbours the levels are wider still.
+// to know that a dissection repays. Levels are wider where more vertices are neighbours, and above all where far ones
+// are. Of a graded mesh in the plane they are wide, too, but that counts for less the larger it is.
 template <class Int>
 bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
-  constexpr std::int64_t large = 50'000;
+  constexpr std::int64_t large = 100'000;
   if (graph.vertices < large) return false;
-  const double surface = std::pow(static_cast<double>(graph.vertices), 2.0 / 3),
+  const double n = graph.vertices, surface = std::pow(n, 2.0 / 3) * std::sqrt(graph.entries() / n),
                widest = static_cast<double>(widest_level(graph, queue, mark));
-  return widest > surface / 2 && widest < 3 * surface;
+  return widest > surface / 4 && widest < 2 * surface;
 }
 
 // A dissection for a factorisation. Indices of half the width take less time, above all on several threads.
