@@ -268,8 +268,10 @@ void map_entries(const factor_shape<Int>& shape, Int first_number, const Entries
       std::int64_t top = half.values[first] - 1 + first_number - above;
       for (std::int64_t j = first; j < end; ++j, top += listed - above) {
         for (std::int64_t e = half.start[j] - first_number; e < half.start[j + 1] - first_number; ++e) {
+          // Which triangle holds an entry can't be foreseen, so this has no branches.
           std::int64_t& target = half.target[e];
-          target = target < 0 ? -(top + place_of[~target]) : top + place_of[target];
+          const std::int64_t other = -(target < 0);
+          target = ((top + place_of[target ^ other]) ^ other) - other;
         }
       }
     };
