@@ -218,6 +218,8 @@ TEST(ChangedRow, MayCostTheDoorItsFactor) {
 
 TEST(ChangedRow, SurvivesEachRefusedAllocationAtTheDoor) {
   const auto a = typed_matrix<double>::grid(11, 5, 4);
+  auto changed = a;
+  changed.set(7, 7, 9);
   const std::vector<double> x = random_numbers<double>(2 * a.order(), 1);
   const budget_scope alone(1);
   for_each_refused_allocation([&] {
@@ -225,13 +227,21 @@ TEST(ChangedRow, SurvivesEachRefusedAllocationAtTheDoor) {
     d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_CHANGED_ROWS] = 1;
     d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 1;
     d.perm = {0};
-    if (const int error = d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE)) {
-      EXPECT_EQ(error, OZR_TEMBRIX_NO_MEMORY);
-      EXPECT_EQ(d.handle[0] != nullptr, d.handle[1] != nullptr);
-      EXPECT_EQ(d.solve(d.b, d.handle[0] ? OZR_TEMBRIX_FACTORISE_SOLVE : OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
-                0);
-    }
-    EXPECT_TRUE(close(d.x, x, accurate));
+    const auto solve = [&](const auto& given) {
+      d.give(given);
+      return d.solve(given.times(x),
+                     d.handle[0] ? OZR_TEMBRIX_FACTORISE_SOLVE : OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+    };
+    const auto solve_at_last = [&](const auto& given) {
+      if (const int error = solve(given)) {
+        EXPECT_EQ(error, OZR_TEMBRIX_NO_MEMORY);
+        EXPECT_EQ(d.handle[0] != nullptr, d.handle[1] != nullptr);
+        EXPECT_EQ(solve(given), 0);
+      }
+      EXPECT_TRUE(close(d.x, x, accurate));
+    };
+    solve_at_last(a);
+    solve_at_last(changed);
   });
 }
 
