@@ -134,37 +134,6 @@ pattern<Int> pattern_of_blocks(const pattern<Int>& matrix, const workspace<Int>&
   });
 }
 
-// The neighbours of each position, those before it first. Several passes go from position to position, and in
-// the graph itself they would wait for memory at each.
-template <class Int>
-class ordered_neighbours {
- public:
-  ordered_neighbours() = default;
-  ordered_neighbours(const graph_view<Int>& graph, const Int* perm, const Int* iperm)
-      : start_(needed<Int>(graph.vertices + int64_t{1})),
-        first_later_(needed<Int>(graph.vertices)),
-        listed_(needed<Int>(graph.entries())) {
-    start_[0] = 0;
-    for (Int k = 0; k < graph.vertices; ++k) {
-      Int next = start_[k], end = start_[k + 1] = next + graph.degree(perm[k]);
-      for (const Int v : graph.around(perm[k])) {
-        // Which of the two comes next can't be foreseen, so this has no branches.
-        const Int j = iperm[v], is_earlier = j < k;
-        end -= 1 - is_earlier;
-        listed_[is_earlier ? next : end] = j;
-        next += is_earlier;
-      }
-      first_later_[k] = next;
-    }
-  }
-
-  std::span<const Int> before(int64_t k) const { return {&listed_[start_[k]], &listed_[first_later_[k]]}; }
-  std::span<const Int> after(int64_t k) const { return {&listed_[first_later_[k]], &listed_[start_[k + 1]]}; }
-
- private:
-  workspace<Int> start_, first_later_, listed_;
-};
-
 template <class Int>
 class analyser {
  public:
@@ -196,6 +165,7 @@ class analyser {
   int64_t first_scalar(int64_t block) const { return a.block_partition ? a.block_partition[block] : block; }
   int64_t scalars(int64_t block) const { return first_scalar(block + 1) - first_scalar(block); }
   int64_t leading() const { return a.n - a.trailing_size; }
+  int64_t first_full() const { return chosen_.schur_mode != 0 ? leading() : a.n; }
 
   void adopt_blocks(workspace<Int> partition) {
     a.blocks = pattern_of_blocks(matrix_, partition);
@@ -228,33 +198,18 @@ class analyser {
       return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
     };
     set_order(pivot_order(graph, a.aids.partner, marked));
-    neighbours_ = ordered_neighbours<Int>(graph, a.perm.data(), a.iperm.data());
+    neighbours_ = ordered_neighbours<Int>(graph, a.perm.data(), a.iperm.data(), first_full());
   }
 
-  // A Schur block counts as full: its first row is a neighbour of all others.
   void find_supernodes() {
-    const workspace<Int> parent = needed<Int>(a.n), sizes = needed<Int>(a.n);
-    const auto before = [&](int64_t k, const auto& visit) {
-      std::ranges::for_each(neighbours_.before(k), visit);
-      if (chosen_.schur_mode != 0 && k > leading()) visit(leading());
-    };
-    const auto after = [&](int64_t k, const auto& visit) {
-      std::ranges::for_each(neighbours_.after(k), visit);
-      for (int64_t later = k + 1; chosen_.schur_mode != 0 && k == leading() && later < a.n; ++later)
-        visit(later);
-    };
-    elimination_tree(a.n, before, parent.data(), sizes.data());
-    const workspace<Int> counts = needed<Int>(a.n);
-    count_columns(a.n, after, parent.data(), counts.data(), needed<Int>(4 * a.n).data());
+    const workspace<Int> sizes = needed<Int>(a.n);
     const workspace<bool> tied = needed<bool>(a.n);
     for (int64_t k = 0; k < a.n; ++k) {
-      if (chosen_.schur_mode != 0 && k >= leading()) counts[k] = static_cast<Int>(a.n - k);
       sizes[k] = static_cast<Int>(scalars(a.perm[k]));
       tied[k] = a.aids.partner && k + 1 < a.n && a.aids.partner[a.perm[k]] == a.perm[k + 1];
     }
-
-    supernode_plan<Int> plan = plan_supernodes<Int>(
-        {a.n, leading(), parent.data(), counts.data(), sizes.data(), tied.data()}, a.leaves);
+    supernode_plan<Int> plan =
+        plan_supernodes<Int>({a.n, leading(), sizes.data(), tied.data()}, neighbours_, a.leaves);
     workspace<Int> perm = needed<Int>(a.n);
     std::ranges::transform(plan.column_at, perm.begin(), [&](Int position) { return a.perm[position]; });
     set_order(std::move(perm));
@@ -277,7 +232,6 @@ class analyser {
     const workspace<Int> position = inverse_of(first_position_);
     const auto before = [&](int64_t k, const auto& visit) {
       for (const Int j : neighbours_.before(first_position_[k])) visit(position[j]);
-      if (chosen_.schur_mode != 0 && k > leading()) visit(leading());
     };
     const int64_t count = a.supernode_count;
     a.supernode_parent = needed<Int>(count);

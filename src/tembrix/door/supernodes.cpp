@@ -14,6 +14,27 @@ namespace {
 using ozr::tembrix::no_node;
 using ozr::tembrix::subtree_map;
 
+template <class Int>
+struct column_tree : planned_columns<Int> {
+  workspace<Int> parent;  // as in src/tembrix/symbolic.h
+  workspace<Int> counts;  // the entries of each column of L, with the diagonal
+
+  column_tree(const planned_columns<Int>& columns, const ordered_neighbours<Int>& neighbours)
+      : planned_columns<Int>(columns),
+        parent(needed<Int>(columns.count)),
+        counts(needed<Int>(columns.count)) {
+    const workspace<Int> work = needed<Int>(4 * columns.count);
+    elimination_tree(
+        columns.count,
+        [&](int64_t k, const auto& visit) { std::ranges::for_each(neighbours.before(k), visit); },
+        parent.data(), work.data());
+    count_columns(
+        columns.count,
+        [&](int64_t k, const auto& visit) { std::ranges::for_each(neighbours.after(k), visit); },
+        parent.data(), counts.data(), work.data());
+  }
+};
+
 // Columns that will be one dense trapezoid. Sizes count columns of the tree.
 struct group {
   int64_t first, width, below;
@@ -54,7 +75,7 @@ struct group_tree {
 
 template <class Int>
 group_tree merge_columns(const column_tree<Int>& tree) {
-  const int64_t n = tree.columns;
+  const int64_t n = tree.count;
   // A group stands at its last column; `into` leads there from the others.
   const workspace<group> groups = needed<group>(n);
   workspace<int64_t> into = needed<int64_t>(n, no_node);
@@ -253,7 +274,9 @@ workspace<Int> map_of(const workspace<int64_t>& node_end, int64_t leaves) {
 }  // namespace
 
 template <class Int>
-supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves) {
+supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
+                                    const ordered_neighbours<Int>& neighbours, int64_t leaves) {
+  const column_tree<Int> tree(columns, neighbours);
   const group_tree groups = merge_columns(tree);
   std::optional<tree_cutter> cutter;
   if (leaves > 1) cutter.emplace(groups, leaves);
@@ -274,10 +297,10 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
   int64_t placed = 0;
   for (const int64_t g : order) placed += std::exchange(next[g], placed);
   supernode_plan<Int> plan;
-  plan.column_at = needed<Int>(tree.columns);
-  for (Int j = 0; j < tree.columns; ++j) plan.column_at[next[groups.group_of[j]]++] = j;
+  plan.column_at = needed<Int>(columns.count);
+  for (Int j = 0; j < columns.count; ++j) plan.column_at[next[groups.group_of[j]]++] = j;
 
-  plan.first_column = needed<Int>(tree.columns + 1);
+  plan.first_column = needed<Int>(columns.count + 1);
   const workspace<int64_t> node_end = needed<int64_t>(root + 1, 0);
   const int64_t widest = core::tuned("widest panel", widest_panel);
   int64_t begin = 0;
@@ -286,8 +309,8 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
     begin = next[g];
     node_end[node_of(g)] = plan.count;
   }
-  plan.first_column[plan.count] = static_cast<Int>(tree.columns + 1);
-  plan.column_supernode = needed<Int>(tree.columns);
+  plan.first_column[plan.count] = static_cast<Int>(columns.count + 1);
+  plan.column_supernode = needed<Int>(columns.count);
   for (Int s = 0; s < plan.count; ++s)
     std::fill(&plan.column_supernode[plan.first_column[s] - 1],
               &plan.column_supernode[plan.first_column[s + 1] - 1], s + 1);
@@ -296,7 +319,9 @@ supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves
   return plan;
 }
 
-template supernode_plan<int64_t> plan_supernodes(const column_tree<int64_t>&, int64_t);
-template supernode_plan<int32_t> plan_supernodes(const column_tree<int32_t>&, int64_t);
+template supernode_plan<int64_t> plan_supernodes(const planned_columns<int64_t>&,
+                                                 const ordered_neighbours<int64_t>&, int64_t);
+template supernode_plan<int32_t> plan_supernodes(const planned_columns<int32_t>&,
+                                                 const ordered_neighbours<int32_t>&, int64_t);
 
 }  // namespace ozr::tembrix::door

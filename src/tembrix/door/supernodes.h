@@ -16,13 +16,46 @@ namespace ozr::tembrix::door {
 // Uncut, the top separator would keep one core busy while the others wait for it.
 inline constexpr int64_t widest_panel = 192;
 
+// The neighbours of each position of an order, those before it first. Several passes go from position to position, and
+// in the graph itself they would wait for memory at each.
+template <class Int>
+class ordered_neighbours {
+ public:
+  ordered_neighbours() = default;
+  // The positions from `first_full` on count as neighbours of each other. To say so of the first is enough.
+  ordered_neighbours(const graph_view<Int>& graph, const Int* perm, const Int* iperm, int64_t first_full)
+      : start_(needed<Int>(graph.vertices + int64_t{1})),
+        first_later_(needed<Int>(graph.vertices)),
+        listed_(needed<Int>(graph.entries() + 2 * (graph.vertices - first_full))) {
+    start_[0] = 0;
+    for (Int k = 0; k < graph.vertices; ++k) {
+      const Int added = k > first_full ? 1 : k == first_full ? graph.vertices - 1 - k : 0;
+      Int next = start_[k], end = start_[k + 1] = next + graph.degree(perm[k]) + added;
+      for (const Int v : graph.around(perm[k])) {
+        // Which of the two comes next can't be foreseen, so this has no branches.
+        const Int j = iperm[v], is_earlier = j < k;
+        end -= 1 - is_earlier;
+        listed_[is_earlier ? next : end] = j;
+        next += is_earlier;
+      }
+      if (k > first_full) listed_[next++] = static_cast<Int>(first_full);
+      first_later_[k] = next;
+      std::iota(&listed_[next], &listed_[end], k + 1);
+    }
+  }
+
+  std::span<const Int> before(int64_t k) const { return {&listed_[start_[k]], &listed_[first_later_[k]]}; }
+  std::span<const Int> after(int64_t k) const { return {&listed_[first_later_[k]], &listed_[start_[k + 1]]}; }
+
+ private:
+  workspace<Int> start_, first_later_, listed_;
+};
+
 // Columns by their positions, from 0. They may be blocks.
 template <class Int>
-struct column_tree {
-  int64_t columns;
+struct planned_columns {
+  int64_t count;
   int64_t leading;  // the columns from this one on keep their places, and share no supernode with the others
-  const Int* parent;   // as in src/tembrix/symbolic.h
-  const Int* counts;   // the entries of each column of L, with the diagonal
   const Int* scalars;  // how many scalar columns each stands for
   const bool* tied;    // whether a column must stay in one supernode with the next, its parent
 };
@@ -40,7 +73,8 @@ struct supernode_plan {
 // parts of about equal size, a power of two, and the nodes above them; supernodes are numbered leaves first,
 // then level by level, in postorder inside each.
 template <class Int>
-supernode_plan<Int> plan_supernodes(const column_tree<Int>& tree, int64_t leaves);
+supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
+                                    const ordered_neighbours<Int>& neighbours, int64_t leaves);
 
 // The vertex at each position of the order in which the front doors eliminate. Partners count as one vertex and come side by side; marked vertices are left
 // out and come last.

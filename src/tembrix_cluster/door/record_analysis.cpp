@@ -41,8 +41,6 @@ class record_analyser {
     if (r.control[control::blocks] < 0) group_rows();
     gather_patterns();
     order();
-    find_tree<Int>(r);
-    step(count_columns<Int>);
     together(ranks_, [&] { find_supernodes(); });
     step(lay_out_factor<Int>, allocate);
     count_sources<Int>(r);
@@ -68,6 +66,7 @@ class record_analyser {
 
   int64_t n() const { return r.dimension; }
   int64_t leading() const { return n() - r.trailing_size; }
+  graph_view<Int> graph() const { return {r.dimension, r.graph_row_starts_copy, graph_.data()}; }
   int64_t first_scalar(int64_t block) const { return r.vbsr_marker ? r.block_partition[block] : block; }
   int64_t scalars(int64_t block) const { return first_scalar(block + 1) - first_scalar(block); }
 
@@ -94,25 +93,19 @@ class record_analyser {
   }
 
   void order() {
-    workspace<Int> row_at;
     together(ranks_, [&] {
       // The first work array also serves the single rows, when their values are sorted by columns.
       r.renew(r.supernode_words, std::max(rows_of(r).n + 1, 2 * n()));
       for (Int** field : {&r.work_array_2, &r.value_offsets, &r.work_array_4}) r.renew(*field, n() + 1);
-      for (Int** field : {&r.perm, &r.iperm, &r.tree_parent, &r.column_counts, &r.column_supernode})
-        r.keep(*field, n());
+      for (Int** field : {&r.perm, &r.iperm, &r.column_counts, &r.column_supernode}) r.keep(*field, n());
       r.keep(r.vbsr_sym_blk_ptr, n() + 1);
       r.keep(r.vbsr_sym_blk_ind, countable<Int>(graph_.size() + r.trailing_size));
       r.keep(r.level_ranges, 4 * leaves_);
-      const graph_view<Int> graph{r.dimension, r.graph_row_starts_copy, graph_.data()};
       const auto marked = [&](Int v) { return marks_ && marks_[first_scalar(v)] == 1; };
-      row_at = ranks_.is_root() ? pivot_order(graph, workspace<Int>(), marked) : needed<Int>(n());
+      first_order_ = ranks_.is_root() ? pivot_order(graph(), workspace<Int>(), marked) : needed<Int>(n());
     });
-    ranks_.broadcast(row_at.data(), n());
+    ranks_.broadcast(first_order_.data(), n());
     all_arrived(ranks_);
-    set_order(row_at.data());
-    write_pair(r.level_ranges, 0, {0, n() - 1});
-    write_pair(r.level_ranges, leaves_, {});
   }
 
   void set_order(const Int* row_at) {
@@ -137,14 +130,12 @@ class record_analyser {
 
   void find_supernodes() {
     const workspace<Int> sizes = needed<Int>(n());
-    const workspace<bool> tied = needed<bool>(n(), false);
-    for (int64_t k = 0; k < n(); ++k) {
-      if (chosen_.schur_mode != 0 && k >= leading()) r.column_counts[k] = n() - k;
-      sizes[k] = scalars(r.perm[k]);
-    }
+    std::ranges::transform(first_order_, sizes.begin(), [&](Int row) { return scalars(row); });
+    const ordered_neighbours<Int> neighbours(graph(), first_order_.data(), inverse_of(first_order_).data(),
+                                             chosen_.schur_mode != 0 ? leading() : n());
     supernode_plan<Int> plan = plan_supernodes<Int>(
-        {n(), leading(), r.tree_parent, r.column_counts, sizes.data(), tied.data()}, leaves_);
-    for (Int& column : plan.column_at) column = r.perm[column];
+        {n(), leading(), sizes.data(), needed<bool>(n(), false).data()}, neighbours, leaves_);
+    for (Int& column : plan.column_at) column = first_order_[column];
     set_order(plan.column_at.data());
     subtrees_ = std::move(plan.subtree_map);
 
@@ -310,6 +301,7 @@ class record_analyser {
   owning_record<Int>& r;
   const int64_t leaves_;
   workspace<Int> graph_, matrix_, subtrees_;
+  workspace<Int> first_order_;  // the rows as they were ordered, before supernodes moved them
 };
 
 }  // namespace
