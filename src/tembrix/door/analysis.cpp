@@ -28,15 +28,9 @@ void map_entries(analysis<Int>& a, const pattern<Int>& matrix, bool unsymmetric)
       const Int row = a.aids.matched_row ? a.aids.matched_row[a.perm[k]] : a.perm[k];
       for (Int p = matrix.row_start[row + 1]; p-- > matrix.row_start[row];) {
         const Int l = a.iperm[matrix.col_index[p]];
-        factor_entry<Int> entry;
-        if (unsymmetric) {
-          entry = entry_of_lu(a.column_supernode.data(), k, l, p + 1);
-          entry.row = row + 1;
-        } else {
-          const Int lower = std::max(k, l);
-          entry = {false, std::min(k, l), k < l ? ~lower : lower, p + 1, a.perm[lower] + 1};
-        }
-        visit(entry);
+        const Int lower = std::max(k, l);
+        visit(unsymmetric ? entry_of_lu(a.column_supernode.data(), k, l, p + 1)
+                          : factor_entry<Int>{false, std::min(k, l), k < l ? ~lower : lower, p + 1});
       }
     }
   };
@@ -48,16 +42,13 @@ void map_entries(analysis<Int>& a, const pattern<Int>& matrix, bool unsymmetric)
   a.entry_target = needed<int64_t>(of_l);
   a.upper_entry_target = needed<int64_t>(matrix.entries() - of_l);
   a.entry_value = needed<Int>(matrix.entries());
-  if (a.aids.scaling) a.entry_row_scale = needed<Int>(matrix.entries());
-  Int *const values = a.entry_value.data(), *const rows = a.entry_row_scale.data();
   ozr::tembrix::map_entries<Int>(
       a.shape(), 1, entries,
-      {a.lower_pointer.data(), a.entry_start.data(), a.entry_target.data(), values, rows},
-      {a.upper_pointer.data(), a.upper_entry_start.data(), a.upper_entry_target.data(), values + of_l,
-       rows ? rows + of_l : nullptr},
+      {a.lower_pointer.data(), a.entry_start.data(), a.entry_target.data(), a.entry_value.data()},
+      {a.upper_pointer.data(), a.upper_entry_start.data(), a.upper_entry_target.data(),
+       a.entry_value.data() + of_l},
       needed<Int>(a.n).data());
   a.unpermuted_index = from_one(a.perm);
-  if (a.aids.scaling) a.value_scale_index = from_one(matrix.col_index);
 }
 
 // The neighbours of each row in the graph of A + A'. row(i) is the row that comes to the diagonal of

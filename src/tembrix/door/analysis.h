@@ -51,7 +51,6 @@ struct analysis {
   workspace<Int> update_count, update_source, update_rows;
   workspace<Int> entry_start, entry_value, upper_entry_start, unpermuted_index;
   workspace<int64_t> entry_target, upper_entry_target;
-  workspace<Int> entry_row_scale, value_scale_index;  // only with scaling
 
   // For the solves, from 1: the matched rows, and the partition into variable blocks.
   workspace<Int> match_perm, callers_block_start;

@@ -12,10 +12,9 @@ template <class T, class Int>
 void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, T* schur_block,
                        const workspace<Int>& reached) {
   given.make_room(kept);
-  const workspace<T> by_blocks = given.values_by_blocks(kept);
   const workspace<Int> factored = needed<Int>(given.structure.supernode_count, 0);
   Int error = 0;
-  factor_arguments<T, Int> arguments = given.arguments(kept, by_blocks);
+  factor_arguments<T, Int> arguments = given.arguments(kept);
   arguments.factored = factored.data();
   arguments.error = &error;
   arguments.schur_mode = static_cast<Int>(given.chosen.schur_mode);

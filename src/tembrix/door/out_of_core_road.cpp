@@ -49,9 +49,7 @@ template <class T, class Int>
 out_of_core_road<T, Int>::out_of_core_road(problem<T, Int>& given)
     : given_(given), window_bytes_(usual_window_bytes(given)), factor_(given.tables()) {
   analysis<Int>& a = given.structure;
-  for (workspace<Int>* list :
-       {&a.row_indices, &a.entry_value, &a.entry_row_scale, &a.update_source, &a.update_rows})
-    *list = {};
+  for (workspace<Int>* list : {&a.row_indices, &a.entry_value, &a.update_source, &a.update_rows}) *list = {};
   for (workspace<int64_t>* list : {&a.entry_target, &a.upper_entry_target}) *list = {};
   factor_.context.phase = OZR_TEMBRIX_FACTORISE_SOLVE;  // the other word decides about the forward sweep
 }
@@ -82,7 +80,7 @@ void out_of_core_road<T, Int>::factorise(kept_factor<T, Int>& kept, const solve_
 template <class T, class Int>
 int out_of_core_road<T, Int>::run_driver(kept_factor<T, Int>& kept, const solve_request<T>& next_solve,
                                          Int message_level) {
-  auto call = factor_.factorisation(given_.arguments(kept, {}));
+  auto call = factor_.factorisation(given_.arguments(kept));
   Int error = 0;
   call.given.error = &error;
   call.given.col_pivots = kept.pivots.data() + given_.order();

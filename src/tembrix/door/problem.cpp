@@ -53,13 +53,11 @@ void take_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
   const std::span<exponent> found = kept.line_sizes();
   exponent *const size = found.data() + 2 * n, *const largest = size + 2 * n;
 
-  const auto matrix = given.matrix(kept);
+  sparse_matrix<T, Int> matrix = given.matrix(kept);
+  if (given.scaling) matrix.values = kept.mapped_values.data();
   exponent* next = kept.exponents.data();
-  matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T value) {
-    const double entry =
-        given.scaling ? modulus(value) * given.scaling[n + i] * given.scaling[j] : modulus(value);
-    *next++ = exponent_of(entry);
-  });
+  matrix.for_each_entry(ozr::operation::plain,
+                        [&](int64_t, int64_t, T value) { *next++ = exponent_of(modulus(value)); });
   find_line_sizes(
       n, kept.exponents.data(),
       [&](const auto& visit) {
@@ -119,9 +117,9 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
   kept.form = form;
   kept.counts = {};
   kept.counts_of_supernode = {};
-  if (!kept.matrix_values) kept.matrix_values = needed<T>(copy.rows().entries());
+  make_room_for_values(kept);
   copy.gather(a, kept.matrix_values.data());
-  make_room_for_sizes(kept);
+  map_values(kept);
   take_line_sizes(*this, kept, [](int64_t) {});
 }
 
@@ -130,6 +128,7 @@ workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& ke
   const pattern<Int>& rows = copy.rows();
   const workspace<T> before = std::exchange(kept.matrix_values, needed<T>(rows.entries()));
   copy.gather(a, kept.matrix_values.data());
+  map_values(kept);
 
   const workspace<Int>& matched_row = structure.aids.matched_row;
   const workspace<Int> column_of_row = matched_row ? inverse_of(matched_row) : workspace<Int>();
@@ -153,9 +152,14 @@ workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& ke
 }
 
 template <class T, class Int>
-void problem<T, Int>::make_room_for_sizes(kept_factor<T, Int>& kept) const {
+void problem<T, Int>::make_room_for_values(kept_factor<T, Int>& kept) const {
+  const int64_t entries = copy.rows().entries();
+  if (!kept.matrix_values) kept.matrix_values = needed<T>(entries);
+  if (!kept.mapped_values && (scaling || structure.block_partition))
+    kept.mapped_values =
+        needed<T>(scaling ? entries : structure.value_block_start[structure.blocks.entries()]);
   if (kept.sizes) return;
-  const int64_t visits = (chosen.unsymmetric() ? 1 : 2) * copy.rows().entries();
+  const int64_t visits = (chosen.unsymmetric() ? 1 : 2) * entries;
   kept.exponents = needed<std::int16_t>(chosen.definite() ? 0 : visits);
   kept.sizes = needed<std::int16_t>(chosen.definite() ? 0 : 6 * order(), 0);
 }
@@ -171,23 +175,29 @@ workspace<real_of<T>> problem<T, Int>::row_sizes(const kept_factor<T, Int>& kept
   return found;
 }
 
+// A matching, which scales, goes with single rows only.
 template <class T, class Int>
-workspace<T> problem<T, Int>::values_by_blocks(const kept_factor<T, Int>& kept) const {
-  if (!structure.block_partition) return {};
+void problem<T, Int>::map_values(const kept_factor<T, Int>& kept) const {
   const pattern<Int>&rows = copy.rows(), &blocks = structure.blocks;
+  const T* const given = kept.matrix_values.data();
+  T* const mapped = kept.mapped_values.data();
+  for (int64_t i = 0; scaling && i < rows.rows; ++i) {
+    for (int64_t k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k)
+      mapped[k] = scaling[rows.rows + i] * given[k] * scaling[rows.col_index[k]];
+  }
+  if (!structure.block_partition) return;
   const Int* const first = structure.block_partition.data();
-  workspace<T> values = needed<T>(structure.value_block_start[blocks.entries()], 0);
+  std::ranges::fill(kept.mapped_values, T(0));
   for (int64_t b = 0; b < blocks.rows; ++b) {
     for (int64_t i = first[b]; i < first[b + 1]; ++i) {
       for (int64_t k = rows.row_start[i], block = blocks.row_start[b]; k < rows.row_start[i + 1]; ++k) {
         while (first[blocks.col_index[block] + 1] <= rows.col_index[k]) ++block;
         const int64_t column = rows.col_index[k] - first[blocks.col_index[block]];
-        values[structure.value_block_start[block] + i - first[b] + column * (first[b + 1] - first[b])] =
-            kept.matrix_values[k];
+        mapped[structure.value_block_start[block] + i - first[b] + column * (first[b + 1] - first[b])] =
+            given[k];
       }
     }
   }
-  return values;
 }
 
 template <class T, class Int>
@@ -211,10 +221,6 @@ factor_arguments<T, Int> problem<T, Int>::tables() const {
   given.upper_entry_target = s.upper_entry_target.data();
   given.block_size = static_cast<Int>(s.largest_block);
   given.value_block_start = s.value_block_start.data();
-  given.scaling_enabled = scaling ? 1 : 0;
-  given.scaling_factors = scaling.data();
-  given.entry_row_scale = s.entry_row_scale.data();
-  given.value_scale_index = s.value_scale_index.data();
   given.unpermuted_index = s.unpermuted_index.data();
 
   given.update_marker = s.update_count.data();
@@ -240,10 +246,9 @@ factor_arguments<T, Int> problem<T, Int>::tables() const {
 }
 
 template <class T, class Int>
-factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept,
-                                                    const workspace<T>& by_blocks) const {
+factor_arguments<T, Int> problem<T, Int>::arguments(kept_factor<T, Int>& kept) const {
   factor_arguments<T, Int> given = tables();
-  given.matrix_values = (by_blocks ? by_blocks : kept.matrix_values).data();
+  given.matrix_values = (kept.mapped_values ? kept.mapped_values : kept.matrix_values).data();
   given.row_interchanges = kept.form.kind != factor_kind::bunch_kaufman;
   given.conjugation_sign = kept.form.sign();
   if (!chosen.definite()) {

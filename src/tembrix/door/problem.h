@@ -29,6 +29,8 @@ struct kept_factor {
   pivot_words<Int> counts;
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
+  workspace<T>
+      mapped_values;  // scaled, or by blocks, as the entry map takes them; empty where those above will do
   workspace<std::int16_t> sizes;      // the line sizes, and room to find them; empty for a definite matrix
   workspace<std::int16_t> exponents;  // of the entries, while they are found
   workspace<T> lower, upper;          // stay for the next factorisation
@@ -70,15 +72,17 @@ struct problem {
   // Takes the values for a number that has a factor. Answers the supernodes that the changes reach, as they
   // are scheduled.
   workspace<Int> take_changes(const T* a, kept_factor<T, Int>& kept) const;
-  void make_room_for_sizes(kept_factor<T, Int>& kept) const;
-  // The values as the entry map counts them; no array where that is how they lie.
-  workspace<T> values_by_blocks(const kept_factor<T, Int>& kept) const;
+  // The memory that these need.
+  void make_room_for_values(kept_factor<T, Int>& kept) const;
   // Gives the number its arrays in memory, unless it has them. Behind L the fused drivers keep the values.
   void make_room(kept_factor<T, Int>& kept) const;
   // What the analysis alone says of a launcher's arguments.
   factor_arguments<T, Int> tables() const;
   // All that analysis and factor say of a launcher's arguments: not the flags, error word and Schur block.
-  factor_arguments<T, Int> arguments(kept_factor<T, Int>& kept, const workspace<T>& by_blocks) const;
+  factor_arguments<T, Int> arguments(kept_factor<T, Int>& kept) const;
+
+ private:
+  void map_values(const kept_factor<T, Int>& kept) const;
 };
 
 // The end of every factorisation that succeeded.

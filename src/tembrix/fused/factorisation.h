@@ -20,10 +20,9 @@ bool provide(door::fused_state<T, Int>& state) {
            given.make_room(kept);
            if (!kept.ready) state.show_factor(number);
 
-           if (!kept.matrix_values) kept.matrix_values = needed<T>(given.copy.rows().entries());
+           given.make_room_for_values(kept);
            auto& history = state.histories[number - 1];
            if (!history.counts) history.counts = needed<pivot_counts>(given.structure.supernode_count);
-           given.make_room_for_sizes(kept);
            if (!history.sizes) history.sizes = needed<std::int16_t>(kept.line_sizes().size(), 0);
            if (!state.worker || !*state.worker)
              state.worker.emplace(panel_bounds::of(given.structure.shape()),
@@ -50,7 +49,7 @@ class fused_factorisation {
     std::fill_n(remade_, factor_.supernodes, 0);
     state.given.take_values(a, variant.form, kept_);
     state.show_factor(number());
-    tables_ = state.given.arguments(kept_, {});
+    tables_ = state.given.arguments(kept_);
     history_.sizes_moved = !std::ranges::equal(kept_.line_sizes(), history_.sizes);
   }
 

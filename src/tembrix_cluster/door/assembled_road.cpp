@@ -52,7 +52,6 @@ class assembled_road final : public cluster_road<T, Int> {
   pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     cluster_factor_arguments<T, Int> given;
-    workspace<T> by_blocks;
     workspace<Int> flags;
     {
       const whole_matrix<T, Int> whole = collect(ranks, call, true);
@@ -65,20 +64,18 @@ class assembled_road final : public cluster_road<T, Int> {
         problem_->take_values(whole.a, call.control, kept);
         if (!kept.lower) kept.lower = needed<T>(root_share_.lower);
         if (!kept.upper && chosen_.unsymmetric()) kept.upper = needed<T>(root_share_.upper);
-        by_blocks = problem_->values_by_blocks(kept);
         flags = needed<Int>(sizes_.supernodes, 0);
-        static_cast<factor_arguments<T, Int>&>(given) = problem_->arguments(kept, by_blocks);
+        static_cast<factor_arguments<T, Int>&>(given) = problem_->arguments(kept);
       });
     }
 
     const int64_t values_a_block = sizes_.variable ? 1 : sizes_.block_size * sizes_.block_size;
     const int64_t lower_length = root_share_.lower / values_a_block,
                   upper_length = root_share_.upper / values_a_block;
-    const int64_t value_count = by_blocks.size(),
+    const int64_t value_count = kept.mapped_values.size(),
                   update_count = problem_ ? problem_->structure.update_source.size() : 0;
     Int error = 0, replaced = 0, positive = 0, negative = 0;
     describe(ranks, kept.form, given);
-    given.scaling_enabled = static_cast<Int>(sizes_.scaled);
     given.message_level = call.message_level;
     given.copy = &copy_;
     given.factor_number = &call.factor_number;
@@ -173,7 +170,7 @@ class assembled_road final : public cluster_road<T, Int> {
     problem_.emplace(of_whole, whole.ia, whole.ja, whole.a, nullptr, leaves);
     const analysis<Int>& s = problem_->structure;
     const pattern<Int>& rows = problem_->copy.rows();
-    sizes_ = {s.n, s.supernode_count, s.largest_block, s.vbsr_point_start ? 1 : 0, problem_->scaling ? 1 : 0};
+    sizes_ = {s.n, s.supernode_count, s.largest_block, s.vbsr_point_start ? 1 : 0};
     entry_rows_ = from_one(s.block_partition ? s.blocks.row_start : rows.row_start);
     node_table_ = needed<Int>(4 * leaves);
     write_node_table(s.subtrees(), node_table_.data());
@@ -252,7 +249,7 @@ class assembled_road final : public cluster_road<T, Int> {
   workspace<Int> own_ia_, own_ja_;  // the caller's, while his rows are spread
   // What all ranks know of the analysis.
   struct {
-    int64_t blocks, supernodes, block_size, variable, scaled;
+    int64_t blocks, supernodes, block_size, variable;
   } sizes_{};
   // On ranks other than 0 these have only the form and the pivots.
   std::vector<kept_factor<T, Int>> factors_;
