@@ -377,10 +377,11 @@ std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
 template <class Int>
 bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
   constexpr std::int64_t large = 100'000;
+  constexpr double narrowest = 0.25, widest = 2;  // a cube has 0.3, a graded mesh in the plane up to 0.22
   if (graph.vertices < large) return false;
   const double n = graph.vertices, surface = std::pow(n, 2.0 / 3) * std::sqrt(graph.entries() / n),
-               widest = static_cast<double>(widest_level(graph, queue, mark));
-  return widest > surface / 4 && widest < 2 * surface;
+               width = static_cast<double>(widest_level(graph, queue, mark)) / surface;
+  return width > narrowest && width < widest;
 }
 
 // A dissection for a factorisation. Indices of half the width take less time, above all on several threads.

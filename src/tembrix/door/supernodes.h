@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <ranges>
+#include <span>
 
 #include "common/tembrix/failure.h"
 #include "common/tembrix/weighted_graph.h"
@@ -76,8 +78,8 @@ template <class Int>
 supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
                                     const ordered_neighbours<Int>& neighbours, int64_t leaves);
 
-// The vertex at each position of the order in which the front doors eliminate. Partners count as one vertex and come side by side; marked vertices are left
-// out and come last.
+// The vertex at each position of the order in which the front doors eliminate. Partners count as one vertex and come
+// side by side; marked vertices are left out and come last.
 template <class Int, class Marked>
 workspace<Int> pivot_order(const graph_view<Int>& graph, const workspace<Int>& partner,
                            const Marked& marked) {

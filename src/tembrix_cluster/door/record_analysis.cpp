@@ -1,5 +1,5 @@
-// The steps on the record make the graph, the blocks, the tree, the counts, the layout, the update lists and
-// the maps; the tables between these steps are made here, the same on every rank.
+// The steps on the record make the graph, the blocks, the layout, the update lists and the maps; the tables between
+// these steps are made here, the same on every rank.
 //
 // Rank 0 orders as one process does: by levels alone (my_metis_omp) the factor of a cube costs 1.8 times the
 // operations. Supernodes are merged, cut and spread over a tree of ranges as on one process too. That tree is
