@@ -372,16 +372,16 @@ std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
 }
 
 // Large meshes in space show by their levels, which are as wide as their separators. Nobody need order them by degree
-// to know that a dissection repays. Levels are wider where more vertices are neighbours, and above all where far ones
-// are. Of a graded mesh in the plane they are wide, too, but that counts for less the larger it is.
+// to know that a dissection repays. Where far vertices are neighbours the levels are wider still.
 template <class Int>
 bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
-  constexpr std::int64_t large = 100'000;
-  constexpr double narrowest = 0.25, widest = 2;  // a cube has 0.3, a graded mesh in the plane up to 0.22
+  constexpr std::int64_t large = 50'000;
+  constexpr double widest_in_plane =
+      1.7;  // times the root of the entries: graded meshes come near, others to half
   if (graph.vertices < large) return false;
-  const double n = graph.vertices, surface = std::pow(n, 2.0 / 3) * std::sqrt(graph.entries() / n),
-               width = static_cast<double>(widest_level(graph, queue, mark)) / surface;
-  return width > narrowest && width < widest;
+  const double surface = std::pow(static_cast<double>(graph.vertices), 2.0 / 3),
+               widest = static_cast<double>(widest_level(graph, queue, mark));
+  return widest > widest_in_plane * std::sqrt(graph.entries()) && widest < 3 * surface;
 }
 
 // A dissection for a factorisation. Indices of half the width take less time, above all on several threads.
