@@ -376,8 +376,8 @@ std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
 template <class Int>
 bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
   constexpr std::int64_t large = 50'000;
-  constexpr double widest_in_plane =
-      1.7;  // times the root of the entries: graded meshes come near, others to half
+  // Times the root of the entries. Graded meshes come near, others to half of it.
+  constexpr double widest_in_plane = 1.7;
   if (graph.vertices < large) return false;
   const double surface = std::pow(static_cast<double>(graph.vertices), 2.0 / 3),
                widest = static_cast<double>(widest_level(graph, queue, mark));
