@@ -187,10 +187,10 @@ TYPED_TEST(SparseResults, EqualRowsHaveEqualSums) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
   using call = calls<T, I>;
-  constexpr std::int64_t kinds = 50, rows = 1000, width = 40;
+  constexpr std::int64_t kinds = 50, rows = 1000, width = 90;
   // One row ten times, then ten that differ.
   const auto kind_of = [](std::int64_t row) { return row / 10 % 2 == 0 ? row / 20 : row * row % kinds; };
-  const dense<T> left = random_matrix<T>(kinds, width, 25, 1), right = random_matrix<T>(kinds, width, 25, 2);
+  const dense<T> left = random_matrix<T>(kinds, width, 25, 1), right = random_matrix<T>(kinds, width, 8, 2);
   dense<T> a(rows, width), b(rows, width);
   for (std::int64_t i = 0; i < rows; ++i) {
     for (std::int64_t j = 0; j < width; ++j) {
