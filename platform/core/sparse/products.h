@@ -127,25 +127,34 @@ void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end)
   const I *const column = p.a.col_index, *const row_start = p.a.row_start, *const row_end = p.a.row_end;
   const int64_t base = p.a.base;
   const T alpha = p.alpha, beta = p.beta;
-  const bool is_scaled = alpha != T(1), is_added = beta != T(0);
+  const bool is_scaled = alpha != T(1);
+  // A matrix of so many bytes is still in the nearer caches from the last product, and not worth fetching ahead.
+  constexpr int64_t most_cached = 2 << 20;
+  const int64_t entries = p.a.lines > 0 ? int64_t{row_end[p.a.lines - 1]} - row_start[0] : 0;
+  const bool is_prefetched = entries * static_cast<int64_t>(sizeof(T) + sizeof(I)) > most_cached;
   T* const out = p.out;
-  for (int64_t row = begin; row < end; ++row) {
-    int64_t q = row_start[row] - base;
-    const int64_t last = row_end[row] - base;
-    __builtin_prefetch(column + q + prefetched_ahead);
-    __builtin_prefetch(values + q + prefetched_ahead);
-    T sum(0);
-    if (last - q >= long_row) {
-      T sums[4] = {};
-      for (; q + 4 <= last; q += 4) {
-        for (int k = 0; k < 4; ++k) sums[k] += values[q + k] * x[alone(column[q + k])];
+  const auto multiply_rows = [&]<bool IsAdded>() {
+    for (int64_t row = begin; row < end; ++row) {
+      int64_t q = row_start[row] - base;
+      const int64_t last = row_end[row] - base;
+      if (is_prefetched) {
+        __builtin_prefetch(column + q + prefetched_ahead);
+        __builtin_prefetch(values + q + prefetched_ahead);
       }
-      sum = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+      T sum(0);
+      if (last - q >= long_row) {
+        T sums[4] = {};
+        for (; q + 4 <= last; q += 4) {
+          for (int k = 0; k < 4; ++k) sums[k] += values[q + k] * x[alone(column[q + k])];
+        }
+        sum = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+      }
+      for (; q < last; ++q) sum += values[q] * x[alone(column[q])];
+      if (!ozr::is_complex<T> || is_scaled) sum *= alpha;
+      out[row] = IsAdded ? sum + ozr::times(beta, out[row]) : sum;
     }
-    for (; q < last; ++q) sum += values[q] * x[alone(column[q])];
-    if (!ozr::is_complex<T> || is_scaled) sum *= alpha;
-    out[row] = is_added ? sum + ozr::times(beta, out[row]) : sum;
-  }
+  };
+  beta == T(0) ? multiply_rows.template operator()<false>() : multiply_rows.template operator()<true>();
 }
 
 // False when blocks have another size, or the product is of another kind.
