@@ -97,12 +97,14 @@ bool follow(const row_view<I>& rows, std::int64_t begin, std::int64_t end) {
         if (falls(p)) return false;
     return true;
   }
-  const std::int64_t first = rows.begin(begin);
+  // No column stands before that of the first row with entries, nor behind that of the last one.
+  while (begin < end && rows.length(begin) == 0) ++begin;
+  while (begin < end && rows.length(end - 1) == 0) --end;
   I count = 0;  // as wide as an index: vectors hold more of them
-  for (std::int64_t p = first + 1, last = rows.begin(end); p < last; ++p) count += falls(p);
+  for (std::int64_t p = rows.begin(begin) + 1, last = rows.begin(end); p < last; ++p) count += falls(p);
   for (std::int64_t row = begin + 1; row < end; ++row) {
     const std::int64_t p = rows.begin(row);
-    count -= p > first && p < rows.begin(row + 1) && falls(p);  // from one row to the next
+    count -= (p < rows.begin(row + 1)) & falls(p);  // from one row to the next
   }
   return count == 0;
 }

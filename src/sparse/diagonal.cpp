@@ -32,12 +32,12 @@ bool needs_factors(const descriptor& how, std::int64_t block_size) {
 // Short arrays that threads have made come back from their caches for the next step.
 constexpr work_time next_step_wait{8};
 
-// Finds the entries on the diagonal where every row is sorted and has a single one, which is the rule. False, at the
-// first row of another kind, when one pass without foresight isn't enough.
+// Finds the entries on the diagonal where every row is sorted and has a single one, which is the rule.
 template <class I>
 bool find_single_entries(storage_format format, storage<I>& of) {
   diagonal_record<I>& record = *of.diagonal;
   if (record.diag_pos) return !record.lower_end;
+  if (!find_order(format, of)) return false;
   const row_view<I> rows(format, of);
   workspace<I> diag_pos = storage_array<I>(rows.lines);
   if (!diag_pos) return false;
@@ -47,13 +47,16 @@ bool find_single_entries(storage_format format, storage<I>& of) {
       const I column = static_cast<I>(row + rows.base);
       const I* const first = rows.col_index + rows.begin(row);
       const std::int64_t length = rows.length(row);
-      // The processor can't foresee where the entry stands, so those before it are counted. A step down leaves a sign.
-      I before = length > 0 && first[0] < column, steps = 0;
-      for (std::int64_t k = 1; k < length; ++k) {
-        before += first[k] < column;
-        steps |= first[k] - first[k - 1];
+      // Rows of a triangle have it at an end. In others the processor can't foresee where it stands, so the entries
+      // before it are counted.
+      I before = 0;
+      if (length > 0 && first[length - 1] == column) {
+        before = static_cast<I>(length - 1);
+      } else if (length > 0 && first[0] != column) {
+        for (std::int64_t k = 0; k < length; ++k) before += first[k] < column;
       }
-      const bool is_single = steps >= 0 && before < length && first[before] == column &&
+      const bool is_single = before < length && first[before] == column &&
+                             (before == 0 || first[before - 1] != column) &&
                              (before + 1 == length || first[before + 1] != column);
       if (!is_single) are_single.store(false, std::memory_order_relaxed);
       diag_pos[row] = static_cast<I>(rows.begin(row)) + before;
@@ -62,7 +65,7 @@ bool find_single_entries(storage_format format, storage<I>& of) {
   if (!are_single.load(std::memory_order_relaxed)) return false;
   record.diag_pos = diag_pos.release_to_owner();
   record.missing_count = 0;
-  record.analysed = of.sorted = 1;
+  record.analysed = 1;
   return true;
 }
 

@@ -72,17 +72,21 @@ void order_rows(handle<I>& matrix) {
 }  // namespace
 
 template <class I>
+bool find_order(storage_format format, storage<I>& of) {
+  if (!of.sorted) of.sorted = keep_order<column_order::sorted>(row_view<I>(format, of));
+  return of.sorted != 0;
+}
+
+template <class I>
 status ensure_sorted(handle<I>& matrix) {
   if (!matrix.storage) return status::failed;
   storage<I>& own = *matrix.storage;
-  if (!has_lines(matrix.format) || own.sorted) return status::success;
-  if (!keep_order<column_order::sorted>(row_view<I>(matrix))) {
-    if (!own.owns_arrays) {
-      const status copied = rearrange_lent_arrays(matrix);
-      if (copied != status::success) return copied;
-    }
-    order_rows(matrix);
+  if (!has_lines(matrix.format) || find_order(matrix.format, own)) return status::success;
+  if (!own.owns_arrays) {
+    const status copied = rearrange_lent_arrays(matrix);
+    if (copied != status::success) return copied;
   }
+  order_rows(matrix);
   own.sorted = 1;
   return status::success;
 }
@@ -102,8 +106,9 @@ status order(handle<I>* matrix) {
 
 }  // namespace
 
-#define OZR_INSTANTIATE(w, I)                         \
-  template column_order order_of(const row_view<I>&); \
+#define OZR_INSTANTIATE(w, I)                            \
+  template column_order order_of(const row_view<I>&);    \
+  template bool find_order(storage_format, storage<I>&); \
   template status ensure_sorted(handle<I>&);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
 

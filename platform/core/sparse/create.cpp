@@ -1,7 +1,9 @@
 // Handles over arrays that a caller lends. Whatever the layer relies on later is checked here: sizes, the
 // order of positions, and that every index lies inside the matrix.
 #include <limits>
+#include <type_traits>
 
+#include "common/sparse/row_view.h"
 #include "platform/core/sparse/handle.h"
 
 namespace ozr_core {
@@ -25,30 +27,43 @@ int32_t processor_class() {
 
 namespace {
 
+// Looks at all of them, since vectors do that sooner than single ones find the first outside.
 template <class I>
 bool all_inside(const I* index, int64_t count, int32_t base, I size) {
-  for (int64_t i = 0; i < count; ++i) {
-    if (index[i] < base || index[i] - base >= size) return false;
-  }
-  return true;
+  using number = std::make_unsigned_t<I>;
+  number outside = 0;
+  for (int64_t i = 0; i < count; ++i)
+    outside |= static_cast<number>(index[i]) - base >= static_cast<number>(size);
+  return outside == 0;
 }
 
-// Checks the lines and counts their entries.
+// Whether no line begins before the first entry, or behind its own end.
 template <class I>
-status check_lines(storage<I>& matrix, I lines, I width) {
-  if (lines == 0) return status::success;
+bool are_ordered(const row_view<I>& rows) {
+  I wrong = 0;  // as above
+  for (int64_t line = 0; line < rows.lines; ++line)
+    wrong |= (rows.row_start[line] < rows.base) | (rows.row_end[line] < rows.row_start[line]);
+  return wrong == 0;
+}
+
+// Checks the lines, counts their entries, and finds out whether these are sorted.
+template <class I>
+status check_lines(storage_format format, storage<I>& matrix) {
+  const row_view<I> rows(format, matrix);
+  if (rows.lines == 0) return status::success;
   if (!matrix.row_start || !matrix.row_end) return status::null_argument;
-  const auto base = static_cast<int32_t>(matrix.index_base);
-  int64_t entries = 0;
-  for (I line = 0; line < lines; ++line) {
-    const int64_t begin = matrix.row_start[line], length = matrix.row_end[line] - begin;
-    if (begin < base || length < 0) return status::invalid;
-    if (length > 0 && !matrix.col_index) return status::null_argument;
-    if (!all_inside(matrix.col_index + begin - base, length, base, width)) return status::invalid;
-    entries += length;
-  }
+  if (!are_ordered(rows)) return status::invalid;
+  const int64_t entries = rows.total();
   if (entries >= std::numeric_limits<I>::max()) return status::invalid;
+  if (entries > 0 && !matrix.col_index) return status::null_argument;
+  const auto are_inside = [&](int64_t begin, int64_t count) {
+    return all_inside(matrix.col_index + begin, count, matrix.index_base, static_cast<I>(rows.width));
+  };
+  if (rows.contiguous && !are_inside(rows.begin(0), entries)) return status::invalid;
+  for (int64_t line = 0; !rows.contiguous && line < rows.lines; ++line)
+    if (!are_inside(rows.begin(line), rows.length(line))) return status::invalid;
   matrix.nnz = static_cast<I>(entries);
+  matrix.sorted = follow<column_order::sorted>(rows, 0, rows.lines);
   return status::success;
 }
 
@@ -74,8 +89,7 @@ status create(storage_format format, Handle** result, int32_t base, I rows, I co
     matrix.block_layout = layout == OZR_SPARSE_COLUMN_MAJOR;
     matrix.layout_code = matrix.block_layout ^ base;
   }
-  const bool by_columns = format == storage_format::csc;
-  const status checked = check_lines(matrix, by_columns ? columns : rows, by_columns ? rows : columns);
+  const status checked = check_lines(format, matrix);
   if (checked != status::success) return checked;
   const status made = make_handle<I>(code_of<T>, format, matrix, result);
   if (made == status::success) (*result)->layout_code = matrix.layout_code;

@@ -94,6 +94,55 @@ void solve_vector(const dense_solve<T, I>& s, T* y) {
   }
 }
 
+// The same for sorted rows, with the same bits: nothing is read behind the entries that count. Each row is walked through
+// from the side where the solve began.
+template <bool Transposed, bool Forward, class T, class I>
+void solve_sorted(const dense_solve<T, I>& s, T* y) {
+  constexpr int64_t step = Forward ? 1 : -1;
+  const int64_t base = s.a.base, rows = s.a.lines;
+  const bool unit = s.how.unit;
+  // Arrays that count from the base. The compiler would take it off each index instead, if it knew.
+  const auto from_base = [&](auto* elements) {
+    elements -= base;
+    asm("" : "+r"(elements));
+    return elements;
+  };
+  const T* const values = from_base(s.a.values);
+  const I *const columns = from_base(s.a.col_index), *const row_start = s.a.row_start,
+                 *const row_end = s.a.row_end;
+  T* const of_column = from_base(y);
+  for (int64_t k = 0; k < rows; ++k) {
+    const int64_t line = Forward ? k : rows - 1 - k, row = line + base;
+    const int64_t begin = row_start[line], end = row_end[line], behind = Forward ? end : begin - 1;
+    int64_t p = Forward ? begin : end - 1;
+    T known(0), diagonal(0);
+    for (; p != behind; p += step) {
+      const int64_t column = columns[p];
+      if (Forward ? column < row : column > row) {
+        if constexpr (!Transposed) known += values[p] * of_column[alone(column)];
+      } else if (column == row) {
+        diagonal += values[p];
+      } else {
+        break;
+      }
+    }
+    const T solved = unit ? y[line] - known : (y[line] - known) / diagonal;
+    y[line] = solved;
+    if constexpr (Transposed) {
+      for (int64_t q = Forward ? p : begin, last = Forward ? end : p + 1; q < last; ++q)
+        of_column[columns[q]] -= values[q] * solved;
+    }
+  }
+}
+
+template <class T, class I>
+void solve_vector(const dense_solve<T, I>& s) {
+  const bool transposed = transposes(s.how.op);
+  if (!s.is_sorted) return transposed ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
+  if (transposed) return s.how.lower ? solve_sorted<true, false>(s, s.y) : solve_sorted<true, true>(s, s.y);
+  s.how.lower ? solve_sorted<false, true>(s, s.y) : solve_sorted<false, false>(s, s.y);
+}
+
 template <class T, class I>
 void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   if (s.block) {
@@ -103,7 +152,7 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   // Only where there is no other column: what a column gets mustn't depend on how they are shared out.
   const bool conjugated = ozr::is_complex<T> && conjugates(s.how.op);
   if (s.a.block_size == 1 && s.how.type == matrix_type::triangular && !conjugated && !s.by_rows && end == 1)
-    return transposes(s.how.op) ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
+    return solve_vector(s);
   const spblas::request ask = spblas::request_of(s.how, s.by_rows);
   const int64_t order = s.a.lines * s.a.block_size;
   const auto run = [&](const auto& matrix) {
