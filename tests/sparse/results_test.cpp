@@ -201,7 +201,7 @@ TYPED_TEST(SparseResults, EqualRowsHaveEqualSums) {
   }
   const held_matrix<T, I> held_a(a, {.is_sorted = true}), held_b(b, {.is_sorted = true});
   typename call::matrix* sum = nullptr;
-  ASSERT_EQ(call::add(OZR_SPARSE_PLAIN, held_a, T(-0.3), held_b, &sum), 0);
+  ASSERT_EQ(call::add(OZR_SPARSE_PLAIN, held_a, T(-0.3) * make<T>(1, 2), held_b, &sum), 0);
   const storage<I>& made = *sum->storage;
   const T* const values = static_cast<const T*>(made.values);
   std::map<std::int64_t, std::string> bits;

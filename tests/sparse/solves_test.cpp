@@ -1,4 +1,8 @@
 // Triangular solves, Gauss-Seidel and the LU smoother, without an analysis.
+#include <algorithm>
+#include <cstring>
+#include <random>
+
 #include "tests/sparse/readings.h"
 
 namespace {
@@ -67,6 +71,54 @@ TYPED_TEST(Solves, InvertTheTriangleThatIsNamedOrAreRefused) {
         ASSERT_TRUE(close(y, solution, tolerance<T>(n, 16)));
       }
     }
+  }
+}
+
+// Less is read of rows that are sorted. That mustn't change a bit, nor what comes of empty rows, of entries that stand
+// there twice, and of those that are missing on the diagonal.
+TYPED_TEST(Solves, GiveTheSameBitsForSortedRows) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  using call = calls<T, I>;
+  constexpr I n = 80;
+  for (const std::int32_t base : {0, 1}) {
+    std::mt19937 source(3);
+    std::vector<I> start{base}, columns;
+    std::vector<T> values;
+    for (I row = 0; row < n; ++row) {
+      std::vector<I> own(source() % 5, row + base);  // none to four on the diagonal
+      own.resize(row % 7 == 0 ? 0 : own.size() + source() % 6);
+      for (I& column : own) column = column == 0 || source() % 2 == 0 ? source() % n + base : column;
+      std::sort(own.begin(), own.end());
+      for (const I column : own) {
+        columns.push_back(column);
+        values.push_back(make<T>(source() % 9 + 1, source() % 5) / T(7));
+      }
+      start.push_back(static_cast<I>(columns.size()) + base);
+    }
+    typename call::matrix* matrix = nullptr;
+    ASSERT_EQ(
+        call::create_csr(&matrix, base, n, n, start.data(), start.data() + 1, columns.data(), values.data()),
+        0);
+    ASSERT_EQ(matrix->storage->sorted, 1);
+    const std::vector<T> x = whole_numbers<T>(n, 1);
+    for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
+      for (const std::int32_t diagonal : {OZR_SPARSE_STORED_DIAGONAL, OZR_SPARSE_UNIT_DIAGONAL}) {
+        for (const std::int32_t op : operations) {
+          std::vector<T> y[2];
+          for (const bool is_known : {false, true}) {
+            matrix->storage->sorted = is_known;
+            y[is_known] = nans<T>(n);
+            ASSERT_EQ(call::trsv(op, T(1), matrix, {OZR_SPARSE_TRIANGULAR, fill, diagonal}, x.data(),
+                                 y[is_known].data()),
+                      0);
+          }
+          EXPECT_EQ(std::memcmp(y[0].data(), y[1].data(), n * sizeof(T)), 0)
+              << "fill " << fill << ", diagonal " << diagonal << ", operation " << op;
+        }
+      }
+    }
+    call::destroy(matrix);
   }
 }
 

@@ -41,6 +41,17 @@ class row_merger {
   uint64_t last_steps_ = 0, last_places_ = 0;
   bool is_foreseen_ = true;
 
+  // Rounds each product by itself. Else the compiler would fuse one of them with a sum, now this one and now that.
+  static T product(T left, T right) {
+    const auto rounded = [](auto x, auto y) { return __builtin_assoc_barrier(x * y); };
+    if constexpr (ozr::is_complex<T>) {
+      return {rounded(left.real(), right.real()) - rounded(left.imag(), right.imag()),
+              rounded(left.real(), right.imag()) + rounded(left.imag(), right.real())};
+    } else {
+      return rounded(left, right);
+    }
+  }
+
   template <bool Fills>
   [[gnu::always_inline]] int64_t merge(const row& a, const row& b, T alpha, I* columns, T* values) {
     if (!is_foreseen_) {
@@ -50,16 +61,7 @@ class row_merger {
     }
     int64_t p = 0, q = 0, next = 0;
     uint64_t order = 0;  // two bits for each step: whether it took an entry of a, and one of b
-    // Rounded before it is added to anything, wherever that happens.
-    const auto scaled = [&](int64_t from) {
-      if constexpr (!Fills) {
-        return T{};
-      } else if constexpr (ozr::is_complex<T>) {
-        return alpha * a.values[from];
-      } else {
-        return __builtin_assoc_barrier(alpha * a.values[from]);
-      }
-    };
+    const auto scaled = [&](int64_t from) { return Fills ? product(alpha, a.values[from]) : T{}; };
     const auto plain = [&](int64_t from) { return Fills ? b.values[from] : T{}; };
     const auto put = [&](I column, T value) {
       if constexpr (Fills) {
@@ -130,7 +132,7 @@ class row_merger {
         if constexpr (Fills) {
           const int64_t place = next + i - of_left.before[i] + shared;
           columns[place] = left[i];
-          values[place] = alpha * a.values[p + i];
+          values[place] = product(alpha, a.values[p + i]);
         }
         shared += of_left.shared[i];
         order = order * 16 - of_left.before[i];
@@ -185,7 +187,7 @@ class row_merger {
       columns[next] = column;
       values[next++] = value;
     };
-    for (; p < a.length; ++p) put(a.columns[p], alpha * a.values[p]);
+    for (; p < a.length; ++p) put(a.columns[p], product(alpha, a.values[p]));
     for (; q < b.length; ++q) put(b.columns[q], b.values[q]);
     return next;
   }

@@ -116,15 +116,17 @@ void solve_sorted(const dense_solve<T, I>& s, T* y) {
     const int64_t begin = row_start[line], end = row_end[line], behind = Forward ? end : begin - 1;
     int64_t p = Forward ? begin : end - 1;
     T known(0), diagonal(0);
-    for (; p != behind; p += step) {
-      const int64_t column = columns[p];
-      if (Forward ? column < row : column > row) {
-        if constexpr (!Transposed) known += values[p] * of_column[alone(column)];
-      } else if (column == row) {
-        diagonal += values[p];
-      } else {
-        break;
-      }
+    const auto comes_first = [&](int64_t column) { return Forward ? column < row : column > row; };
+    const auto pass = [&] {
+      if constexpr (!Transposed) known += values[p] * of_column[alone(columns[p])];
+      p += step;
+    };
+    // Mostly the last entry stops the walk, and none has to be told from the end of the row.
+    if (begin < end && !comes_first(columns[behind - step])) {
+      while (comes_first(columns[p])) pass();
+      for (; p != behind && columns[p] == row; p += step) diagonal += values[p];
+    } else {
+      while (begin <= p && p < end && comes_first(columns[p])) pass();
     }
     const T solved = unit ? y[line] - known : (y[line] - known) / diagonal;
     y[line] = solved;
