@@ -42,26 +42,27 @@ bool find_single_entries(storage_format format, storage<I>& of) {
   workspace<I> diag_pos = storage_array<I>(rows.lines);
   if (!diag_pos) return false;
   std::atomic<bool> are_single{true};
-  for_row_ranges(rows.lines, index_time(rows) - next_step_wait, [&](std::int64_t begin, std::int64_t end) {
-    for (std::int64_t row = begin; row < end && are_single.load(std::memory_order_relaxed); ++row) {
-      const I column = static_cast<I>(row + rows.base);
-      const I* const first = rows.col_index + rows.begin(row);
-      const std::int64_t length = rows.length(row);
-      // Rows of a triangle have it at an end. In others the processor can't foresee where it stands, so the entries
-      // before it are counted.
-      I before = 0;
-      if (length > 0 && first[length - 1] == column) {
-        before = static_cast<I>(length - 1);
-      } else if (length > 0 && first[0] != column) {
-        for (std::int64_t k = 0; k < length; ++k) before += first[k] < column;
-      }
-      const bool is_single = before < length && first[before] == column &&
-                             (before == 0 || first[before - 1] != column) &&
-                             (before + 1 == length || first[before + 1] != column);
-      if (!is_single) are_single.store(false, std::memory_order_relaxed);
-      diag_pos[row] = static_cast<I>(rows.begin(row)) + before;
-    }
-  });
+  for_row_ranges(
+      rows.lines, index_time(rows) / 3 - next_step_wait, [&](std::int64_t begin, std::int64_t end) {
+        for (std::int64_t row = begin; row < end && are_single.load(std::memory_order_relaxed); ++row) {
+          const I column = static_cast<I>(row + rows.base);
+          const I* const first = rows.col_index + rows.begin(row);
+          const std::int64_t length = rows.length(row);
+          // Rows of a triangle have it at an end. In others the processor can't foresee where it stands, so the entries
+          // before it are counted.
+          I before = 0;
+          if (length > 0 && first[length - 1] == column) {
+            before = static_cast<I>(length - 1);
+          } else if (length > 0 && first[0] != column) {
+            for (std::int64_t k = 0; k < length; ++k) before += first[k] < column;
+          }
+          const bool is_single = before < length && first[before] == column &&
+                                 (before == 0 || first[before - 1] != column) &&
+                                 (before + 1 == length || first[before + 1] != column);
+          if (!is_single) are_single.store(false, std::memory_order_relaxed);
+          diag_pos[row] = static_cast<I>(rows.begin(row)) + before;
+        }
+      });
   if (!are_single.load(std::memory_order_relaxed)) return false;
   record.diag_pos = diag_pos.release_to_owner();
   record.missing_count = 0;

@@ -64,8 +64,10 @@ void solve_blocks(const dense_solve<T, I>& s, int64_t column) {
 
 // Solves with a triangle of single elements and one right-hand side. Elements that count are taken in runs: a sorted row
 // has one, and the processor foresees all but its end.
+//
+// This and the next function stand alone: inlined, complex products would be rounded in other places.
 template <bool Transposed, class T, class I>
-void solve_vector(const dense_solve<T, I>& s, T* y) {
+[[gnu::noinline]] void solve_vector(const dense_solve<T, I>& s, T* y) {
   const operand<T, I>& a = s.a;
   const T* const values = a.values;
   const I* const columns = a.col_index;
@@ -94,55 +96,34 @@ void solve_vector(const dense_solve<T, I>& s, T* y) {
   }
 }
 
-// The same for sorted rows, with the same bits: nothing is read behind the entries that count. Each row is walked through
-// from the side where the solve began.
-template <bool Transposed, bool Forward, class T, class I>
-void solve_sorted(const dense_solve<T, I>& s, T* y) {
+// The same with the transposed matrix where rows are sorted: only the diagonal and what it acts on are read. Each row is
+// walked through from the side where the solve began.
+template <bool Forward, class T, class I>
+[[gnu::noinline]] void solve_transposed(const dense_solve<T, I>& s, T* y) {
   constexpr int64_t step = Forward ? 1 : -1;
-  const int64_t base = s.a.base, rows = s.a.lines;
-  const bool unit = s.how.unit;
-  // Arrays that count from the base. The compiler would take it off each index instead, if it knew.
-  const auto from_base = [&](auto* elements) {
-    elements -= base;
-    asm("" : "+r"(elements));
-    return elements;
-  };
-  const T* const values = from_base(s.a.values);
-  const I *const columns = from_base(s.a.col_index), *const row_start = s.a.row_start,
-                 *const row_end = s.a.row_end;
-  T* const of_column = from_base(y);
-  for (int64_t k = 0; k < rows; ++k) {
-    const int64_t line = Forward ? k : rows - 1 - k, row = line + base;
-    const int64_t begin = row_start[line], end = row_end[line], behind = Forward ? end : begin - 1;
+  const operand<T, I>& a = s.a;
+  const T* const values = a.values;
+  const I* const columns = a.col_index;
+  y -= a.base;
+  for (int64_t k = 0, line = Forward ? 0 : a.lines - 1; k < a.lines; ++k, line += step) {
+    const int64_t row = line + a.base, begin = a.begin(line), end = a.end(line);
+    const int64_t behind = Forward ? end : begin - 1;
     int64_t p = Forward ? begin : end - 1;
-    T known(0), diagonal(0);
-    const auto comes_first = [&](int64_t column) { return Forward ? column < row : column > row; };
-    const auto pass = [&] {
-      if constexpr (!Transposed) known += values[p] * of_column[alone(columns[p])];
-      p += step;
-    };
-    // Mostly the last entry stops the walk, and none has to be told from the end of the row.
-    if (begin < end && !comes_first(columns[behind - step])) {
-      while (comes_first(columns[p])) pass();
-      for (; p != behind && columns[p] == row; p += step) diagonal += values[p];
-    } else {
-      while (begin <= p && p < end && comes_first(columns[p])) pass();
-    }
-    const T solved = unit ? y[line] - known : (y[line] - known) / diagonal;
-    y[line] = solved;
-    if constexpr (Transposed) {
-      for (int64_t q = Forward ? p : begin, last = Forward ? end : p + 1; q < last; ++q)
-        of_column[columns[q]] -= values[q] * solved;
-    }
+    T diagonal(0);
+    while (p != behind && (Forward ? columns[p] < row : columns[p] > row)) p += step;
+    for (; p != behind && columns[p] == row; p += step) diagonal += values[p];
+    const T solved = s.how.unit ? y[row] : y[row] / diagonal;
+    y[row] = solved;
+    for (int64_t q = Forward ? p : begin, last = Forward ? end : p + 1; q < last; ++q)
+      y[columns[q]] -= values[q] * solved;
   }
 }
 
 template <class T, class I>
 void solve_vector(const dense_solve<T, I>& s) {
-  const bool transposed = transposes(s.how.op);
-  if (!s.is_sorted) return transposed ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
-  if (transposed) return s.how.lower ? solve_sorted<true, false>(s, s.y) : solve_sorted<true, true>(s, s.y);
-  s.how.lower ? solve_sorted<false, true>(s, s.y) : solve_sorted<false, false>(s, s.y);
+  if (!transposes(s.how.op)) return solve_vector<false>(s, s.y);
+  if (!s.is_sorted) return solve_vector<true>(s, s.y);
+  s.how.lower ? solve_transposed<false>(s, s.y) : solve_transposed<true>(s, s.y);
 }
 
 template <class T, class I>

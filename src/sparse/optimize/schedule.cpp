@@ -96,7 +96,7 @@ struct draft {
 // later one. Each piece first looks at its own rows alone, then hears how far those of the others reach.
 template <class I>
 status find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t length, bool* is_gap) {
-  const work_time walk = 8 * lines_time(rows, 0);
+  const work_time walk = 2 * lines_time(rows, 0);
   const std::int64_t pieces = is_worth_threads(walk) ? threads_worth(walk, thread_budget()) : 1;
   const workspace<range> reaches(pieces);
   if (!reaches) return status::no_memory;
@@ -110,9 +110,11 @@ status find_gaps(const triangle_pattern<I>& entries, std::int64_t rows, std::int
       if (p > entries.begin(row)) reach.end = std::max(reach.end, entries.column(p - 1));
     }
     for (std::int64_t row = own.end; row-- > own.begin;) {
-      std::int64_t p = entries.begin(row);
-      while (p < entries.end(row) && entries.column(p) <= row - length) ++p;
-      if (p < entries.end(row)) reach.begin = std::min(reach.begin, entries.column(p));
+      // The processor can't foresee where the short entries begin.
+      for (std::int64_t p = entries.begin(row), end = entries.end(row); p < end; ++p) {
+        const std::int64_t column = entries.column(p);
+        reach.begin = std::min(reach.begin, column > row - length ? column : rows);
+      }
       is_gap[row] &= reach.begin >= row;
     }
     reaches[piece] = reach;
@@ -281,8 +283,9 @@ template <class I>
 status try_waves(const triangle_pattern<I>& entries, std::int64_t rows, draft<I>& best) {
   const double least_width = least_gain_of_waves * best.width;
   row_waves<I> waves;
-  // Each wave takes as long as a row, at least.
-  status done = waves.find(entries, rows, std::llround(static_cast<double>(rows) / least_width));
+  // Pieces are handed over where a wave has two at least.
+  status done = waves.find(entries, rows, std::min(2 * shortest_piece, handover + shortest_piece),
+                           std::llround(static_cast<double>(rows) / least_width) + handover);
   if (done != status::success) return done == status::unsupported ? status::success : done;
   draft<I> tried;
   done = make_draft_of_waves(waves, rows, tried);

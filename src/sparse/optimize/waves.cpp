@@ -10,9 +10,12 @@
 namespace ozr::sparse {
 
 template <class I>
-status row_waves<I>::find(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t most) {
+status row_waves<I>::find(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t longest,
+                          std::int64_t most) {
   wave_ = workspace<I>::zeroed(rows);
-  if (!wave_) return status::no_memory;
+  start_ = workspace<I>::zeroed(most + 2);
+  if (!wave_ || !start_) return status::no_memory;
+  std::int64_t time = 0;
   I last_wave = 0;
   for (std::int64_t row = 0; row < rows; ++row) {
     I own = wave_[row];
@@ -26,11 +29,11 @@ status row_waves<I>::find(const triangle_pattern<I>& entries, std::int64_t rows,
     wave_[row] = own;
     last_wave = std::max(last_wave, own);
     if (last_wave >= most) return status::unsupported;
+    time += ++start_[own + 1] <= longest;
+    if (time >= most) return status::unsupported;
   }
-  start_ = workspace<I>::zeroed(std::int64_t{last_wave} + 2);
-  if (!start_) return status::no_memory;
-  for (const I wave : wave_) ++start_[wave + 1];
-  std::partial_sum(start_.begin(), start_.end(), start_.begin());
+  waves_ = std::int64_t{last_wave} + 1;
+  std::partial_sum(start_.begin(), start_.begin() + waves_ + 1, start_.begin());
   return status::success;
 }
 

@@ -14,11 +14,11 @@ namespace ozr::sparse {
 template <class I>
 class row_waves {
  public:
-  // Rows are sorted, and there is one at least; columns without a row are ignored. More than `most` waves are
-  // unsupported.
-  status find(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t most);
+  // Rows are sorted, and there is one at least; columns without a row are ignored. A wave takes threads as long as its
+  // rows take one thread, but no more than `longest` of them. Waves that take `most` together are unsupported.
+  status find(const triangle_pattern<I>& entries, std::int64_t rows, std::int64_t longest, std::int64_t most);
 
-  std::int64_t count() const { return start_.size() - 1; }
+  std::int64_t count() const { return waves_; }
   range places(std::int64_t wave) const { return {start_[wave], start_[wave + 1]}; }
 
   // Gives every row one of the places of its wave. Groups are runs of places: within each, rows with as many
@@ -29,6 +29,7 @@ class row_waves {
  private:
   workspace<I> wave_;  // of each row
   workspace<I> start_;
+  std::int64_t waves_ = 0;
 };
 
 }  // namespace ozr::sparse
