@@ -65,9 +65,10 @@ void solve_blocks(const dense_solve<T, I>& s, int64_t column) {
 // Solves with a triangle of single elements and one right-hand side. Elements that count are taken in runs: a sorted row
 // has one, and the processor foresees all but its end.
 //
-// This and the next function stand alone: inlined, complex products would be rounded in other places.
+// This and the next function stand alone: inlined, complex products would be rounded in other places. They get records of
+// their own, which the compiler keeps in registers.
 template <bool Transposed, class T, class I>
-[[gnu::noinline]] void solve_vector(const dense_solve<T, I>& s, T* y) {
+[[gnu::noinline]] void solve_vector(const dense_solve<T, I> s, T* y) {
   const operand<T, I>& a = s.a;
   const T* const values = a.values;
   const I* const columns = a.col_index;
@@ -99,7 +100,7 @@ template <bool Transposed, class T, class I>
 // The same with the transposed matrix where rows are sorted: only the diagonal and what it acts on are read. Each row is
 // walked through from the side where the solve began.
 template <bool Forward, class T, class I>
-[[gnu::noinline]] void solve_transposed(const dense_solve<T, I>& s, T* y) {
+[[gnu::noinline]] void solve_transposed(const dense_solve<T, I> s, T* y) {
   constexpr int64_t step = Forward ? 1 : -1;
   const operand<T, I>& a = s.a;
   const T* const values = a.values;
