@@ -25,10 +25,9 @@
    column: the largest |b - op(A) x|(i) / (|b| + |op(A)| |x|)(i), which judges every unknown by its own size. Up to
    1000 machine epsilons are a success. Above 100 it refines, at most 20 steps and only while the figure halves.
    Where at most 50 pivots were replaced, a Krylov method goes on for columns that are still above 1000, as long as
-   that helps. What is still left is a success only if rounding explains it, as in an unknown that should be 0.
-   Where a pivot was replaced, the residual must also be rounding or small beside b, and b must stand out from the
-   rounding errors of |op(A)| |x|, unless these hardly move x. So a singular system gives its solution if it has
-   one, and else OZR_TEMBRIX_NOT_ACCURATE.
+   that helps. A singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE: where b is next
+   to nothing beside |op(A)| |x|, an x made up of some v that solves op(A) v = 0 as well is refused. In single precision
+   this is looked at only where a pivot was replaced, as many sound matrices leave x no right digit there.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H

@@ -292,6 +292,28 @@ TYPED_TEST(Door, SolvesForEachUnknownInItsUnit) {
   }
 }
 
+// The first and the last row are the same but for entries that are next to nothing. Only these tell the solution, and they
+// do so to the last digit.
+TYPED_TEST(Door, SolvesWhatOnlyTinyEntriesTell) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  const T tiny = sizeof(real_of<T>) == 8 ? 1e-18 : 1e-9;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> a(type, 3);
+    a.set(0, 0, tiny), a.set(2, 2, tiny);
+    for (const auto& [i, j] : {std::pair{0, 1}, {1, 2}}) {
+      a.set(i, j, 1);
+      if (type == 11 || type == 13) a.set(j, i, 1);
+    }
+    const std::vector<T> x{1, T(2) * tiny, 3};
+    door<T, I> d(a);
+    EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+    EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 1) << type;
+    for (int i = 0; i < 3; ++i) EXPECT_LT(std::abs(d.x[i] / x[i] - T(1)), tolerance<T>(10)) << type;
+  }
+}
+
 // The right side reaches only the first of two blocks, and the unknowns of the other are 0 but for rounding. In each
 // block two rows are nearly the same.
 TEST(Door, SolvesWhereMostUnknownsAreZero) {

@@ -138,9 +138,8 @@ class solver_of final : public solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    const auto row_sizes = [&] { return problem_.row_sizes(kept, op); };
-    return refine(problem_.order(), kept.counts.replaced, row_sizes, request, call.control, residual,
-                  correction, &backward_error);
+    return refine(problem_.order(), kept.counts.replaced, request, call.control, residual, correction,
+                  &backward_error);
   }
 
   problem<T, Int> problem_;

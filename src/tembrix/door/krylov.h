@@ -17,12 +17,12 @@
 
 namespace ozr::tembrix::door {
 
-// Measures residuals, whose elements count beside the sizes of their rows of A.
+// Measures residuals, whose elements count beside the terms that they were made of.
 template <class T>
 class row_weights {
  public:
-  row_weights(int64_t n, workspace<real_of<T>> sizes) : n_(n), weight_(std::move(sizes)) {
-    for (real_of<T>& weight : weight_) weight = std::isnormal(1 / weight) ? 1 / weight : 1;
+  row_weights(int64_t n, const real_of<T>* terms) : n_(n), weight_(needed<real_of<T>>(n)) {
+    for (int64_t i = 0; i < n; ++i) weight_[i] = std::isnormal(1 / terms[i]) ? 1 / terms[i] : 1;
   }
 
   T product(const T* u, const T* v) const {
@@ -30,7 +30,6 @@ class row_weights {
     for (int64_t i = 0; i < n_; ++i) sum += ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]);
     return static_cast<T>(sum);
   }
-  double of(int64_t i) const { return weight_[i]; }
   template <class Element>
   double length(const Element* v) const {
     double squares = 0;
@@ -73,10 +72,7 @@ class krylov_space {
                next.image.data());
       }
       const double length = weights_.length(next.image.data());
-      // An image that is rounding alone would bring any multiple of its step into x.
-      constexpr double rounding = 10 * double{std::numeric_limits<real_of<T>>::epsilon()};
-      if (!std::isnormal(length) || (look > 0 && whole <= rounding * weights_.length(terms_.data())))
-        return false;
+      if (!std::isnormal(length)) return false;
       if (look == 0) reach_ = length;
       for (T& value : next.image) value /= static_cast<real_of<T>>(length);
       for (T& value : next.step) value /= static_cast<real_of<T>>(length);

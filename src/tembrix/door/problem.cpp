@@ -164,17 +164,6 @@ void problem<T, Int>::make_room_for_values(kept_factor<T, Int>& kept) const {
   kept.sizes = needed<std::int16_t>(chosen.definite() ? 0 : 6 * order(), 0);
 }
 
-template <class T, class Int>
-workspace<real_of<T>> problem<T, Int>::row_sizes(const kept_factor<T, Int>& kept, ozr::operation op) const {
-  const int64_t n = order(), first = transposes(op) ? n : 0;
-  const std::int16_t* const exponents = kept.line_sizes().data() + 2 * n + first;
-  const real_of<T>* const factors = scaling ? &scaling[n - first] : nullptr;
-  workspace<real_of<T>> found = needed<real_of<T>>(n);
-  for (int64_t i = 0; i < n; ++i)
-    found[i] = static_cast<real_of<T>>(std::ldexp(1., exponents[i]) / (factors ? factors[i] : 1));
-  return found;
-}
-
 // A matching, which scales, goes with single rows only.
 template <class T, class Int>
 void problem<T, Int>::map_values(const kept_factor<T, Int>& kept) const {

@@ -36,7 +36,7 @@ struct kept_factor {
   workspace<T> lower, upper;          // stay for the next factorisation
   workspace<Int> pivots;              // of the rows, then of the columns
 
-  // Of the factor's rows, then of its columns, as a pivot_threshold has them. Behind them those of the matrix's.
+  // Of the factor's rows, then of its columns, as a pivot_threshold has them.
   std::span<std::int16_t> line_sizes() const { return {sizes.data(), sizes.data() + sizes.size() / 3}; }
 };
 
@@ -59,9 +59,6 @@ struct problem {
     return {structure.shape(), kept.lower.data(), kept.upper.data(), kept.pivots.data(),
             kept.upper ? kept.pivots.data() + order() : nullptr};
   }
-
-  // Of the rows of op(A): see line_sizes.h.
-  workspace<real_of<T>> row_sizes(const kept_factor<T, Int>& kept, ozr::operation op) const;
 
   // What analysis and factor say of the words of a solve.
   solver_words words(factor_form form) const;

@@ -136,10 +136,6 @@ class assembled_road final : public cluster_road<T, Int> {
       problem_->matrix(factors_[number - 1]).residual(problem_->by_length, op, columns, b, x, r, sizes);
   }
 
-  workspace<real_of<T>> row_sizes(Int number, ozr::operation op) const override {
-    return problem_->row_sizes(factors_[number - 1], op);
-  }
-
   factor_shape<Int> shape() const override { return problem_->structure.shape(); }
 
  private:

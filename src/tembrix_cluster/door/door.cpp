@@ -231,8 +231,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
     };
     const auto lead = [&](const auto& ask) {
       return refine(
-          chosen().order(), counts_[call.factor_number - 1]->replaced,
-          [&] { return road_->row_sizes(call.factor_number, op); }, request, call.control,
+          chosen().order(), counts_[call.factor_number - 1]->replaced, request, call.control,
           [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);

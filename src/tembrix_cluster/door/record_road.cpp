@@ -78,15 +78,6 @@ class record_road final : public cluster_road<T, Int> {
     return true;
   }
 
-  workspace<real_of<T>> row_sizes(Int number, ozr::operation op) const override {
-    const std::int16_t* const exponents =
-        factors_[number - 1].line_sizes.data() + (transposes(op) ? chosen_.n : 0);
-    workspace<real_of<T>> found = needed<real_of<T>>(chosen_.n);
-    for (int64_t i = 0; i < chosen_.n; ++i)
-      found[i] = static_cast<real_of<T>>(std::ldexp(1., exponents[rows_of(record_).iperm[i]]));
-    return found;
-  }
-
   void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
                 const T* x, T* r, real_of<T>* sizes) override {
     const int64_t n = chosen_.n;
@@ -119,8 +110,6 @@ class record_road final : public cluster_road<T, Int> {
   struct kept_numbers {
     Int pivoting = 0;
     workspace<T> values;
-    workspace<std::int16_t>
-        line_sizes;  // of the factor's rows, then of its columns; empty for a definite matrix
   };
 
   template <class Step, class... Arguments>
@@ -161,17 +150,18 @@ class record_road final : public cluster_road<T, Int> {
     use(kept);
 
     step(copy_values<T, Int>, core::record_allocators<Int, real_of<T>>::distributed);
+    workspace<std::int16_t> line_sizes;
     together(ranks, [&] {
-      if (!chosen_.definite()) kept.line_sizes = find_line_sizes_of_matrix();
+      if (!chosen_.definite()) line_sizes = find_line_sizes_of_matrix();
       if (chosen_.out_of_core) return;
       release_array(record_, record_.value_storage);
       record_.template renew<T>(record_.range_work, room.lower);
       record_.template renew<T>(record_.solve_work, room.upper);
     });
-    step(factorise_record<T, Int>, kept.line_sizes.data());
+    step(factorise_record<T, Int>, line_sizes.data());
   }
 
-  // Every rank has the values of all rows.
+  // Of the factor's rows, then of its columns. Every rank has the values of all rows.
   workspace<std::int16_t> find_line_sizes_of_matrix() const {
     const int64_t entries = record_.vbsr_marker ? record_.value_count : record_.full_row_starts[chosen_.n];
     const auto for_each_value = [&](const auto& visit) { for_each_stored_value<T>(record_, visit); };

@@ -55,9 +55,6 @@ struct cluster_road {
   virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
                         const T* x, T* r, real_of<T>* sizes) = 0;
 
-  // The same, of the rows of op(A). Not collective; rank 0 knows them.
-  virtual workspace<real_of<T>> row_sizes(Int number, ozr::operation op) const = 0;
-
   // Makes so many steps of refinement, if the road has a way of its own; else it answers false.
   virtual bool refine(const communicator&, Int /*number*/, const solve_request<T>&, Int /*steps*/) {
     return false;
