@@ -139,6 +139,7 @@ class solution_judge {
   // and rounding alone has made x. A factor that has led to a good x also tells whether v only errs by rounding.
   bool is_made_of_nothing(const T* b, const T* x, bool factor_is_good) const {
     constexpr int most_looks = 3;
+    constexpr double most_unknowns = 0.75;
     const workspace<T> rest = needed<T>(n_), v = needed<T>(n_), r = needed<T>(2 * n_), d = needed<T>(2 * n_),
                        zeros = needed<T>(n_, 0);
     const workspace<real> terms_of_x = needed<real>(n_), terms = needed<real>(n_);
@@ -161,26 +162,31 @@ class solution_judge {
       solve_(2, r.data(), d.data());
       int64_t by_rounding = 0;
       for (int64_t i = 0; i < n_; ++i) by_rounding += modulus(d[i]) <= modulus(d[i + n_]);
-      if (factor_is_good && 2 * by_rounding > n_) return true;
+      if (factor_is_good && by_rounding > most_unknowns * n_) return true;
       std::transform(v.begin(), v.end(), d.begin(), v.begin(), std::plus());
     }
     return false;
   }
 
-  // Unknowns that should be 0 are all error until a correction leaves nothing of them.
+  // Unknowns that should be 0 are all error until a correction leaves nothing of them, and a factor with many replaced
+  // pivots corrects slowly.
   double refine_patiently(const T* b, T* x, double error, int& steps) const {
-    constexpr int most_steps = 5;
+    constexpr int patience = 5;
+    constexpr double gain = 0.9;
     const workspace<T> trial = needed<T>(n_), r = needed<T>(n_), d = needed<T>(n_);
     const workspace<real> terms = needed<real>(n_);
     std::copy_n(x, n_, trial.data());
     residual_(1, b, trial.data(), r.data(), terms.data());
-    for (int step = 0; step < most_steps && error > accurate_enough<T>; ++step) {
+    for (int tried = 0, in_vain = 0;
+         error > accurate_enough<T> && tried < most_mending_steps && in_vain < patience; ++tried) {
       forget_rounding(r.data(), terms.data());
       solve_(1, r.data(), d.data());
       ++steps;
       std::transform(trial.begin(), trial.end(), d.begin(), trial.begin(), std::plus());
       residual_(1, b, trial.data(), r.data(), terms.data());
-      if (const double now = this->error(trial.data(), r.data(), terms.data()); now < error) {
+      const double now = this->error(trial.data(), r.data(), terms.data());
+      in_vain = now < gain * error ? 0 : in_vain + 1;
+      if (now < error) {
         error = now;
         std::copy_n(trial.data(), n_, x);
       }
