@@ -47,27 +47,10 @@ class solution_judge {
 
   // The largest |r(i)| / terms(i); infinite when that is no number.
   double error(const T* x, const T* r, const real* terms) const {
-    int64_t endless = 0;
-    for (int64_t i = 0; i < n_; ++i)
-      endless += int64_t{!(modulus(r[i]) <= greatest)} | int64_t{!(modulus(x[i]) <= greatest)};
-    if (endless > 0) return std::numeric_limits<double>::infinity();
+    const double error = error_above(std::numeric_limits<real>::min(), x, r, terms);
+    if (error <= well_solved<T> || !std::isfinite(error)) return error;
     // Unknowns that should be 0 are rounding errors, of which each correction leaves less. Below this they count as 0.
-    const double nothing = std::max<double>(std::min(largest_of(terms), greatest) * epsilon<T> * epsilon<T>,
-                                            std::numeric_limits<real>::min());
-    const auto exceeds = [&](int64_t i, double error) {
-      return modulus(r[i]) > error * std::min(terms[i], greatest);
-    };
-    double error = 0;
-    // Few rows have a larger error than all before them, so most runs need no more than a count.
-    constexpr int64_t run = 64;
-    for (int64_t begin = 0; begin < n_; begin += run) {
-      const int64_t end = std::min(begin + run, n_);
-      int64_t larger = 0;
-      for (int64_t i = begin; i < end; ++i) larger += exceeds(i, error);
-      for (int64_t i = begin; larger > 0 && i < end; ++i)
-        if (exceeds(i, error) && terms[i] > nothing) error = modulus(r[i]) / std::min(terms[i], greatest);
-    }
-    return error;
+    return error_above(std::min(largest_of(terms), greatest) * epsilon<T> * epsilon<T>, x, r, terms);
   }
 
   // Whether an element of b hardly stands out from the rounding errors of its terms, or from what is left of it. Either
@@ -107,6 +90,28 @@ class solution_judge {
  private:
   static constexpr real greatest = std::numeric_limits<real>::max();
   static constexpr bool is_double = sizeof(real) == sizeof(double);
+
+  // The same for rows with larger terms than `nothing`.
+  double error_above(double nothing, const T* x, const T* r, const real* terms) const {
+    const auto exceeds = [&](int64_t i, double error) {
+      return modulus(r[i]) > error * std::min(terms[i], greatest);
+    };
+    double error = 0;
+    int64_t endless = 0;
+    // Few rows have a larger error than all before them, so most runs need no more than a count.
+    constexpr int64_t run = 64;
+    for (int64_t begin = 0; begin < n_; begin += run) {
+      const int64_t end = std::min(begin + run, n_);
+      int64_t larger = 0;
+      for (int64_t i = begin; i < end; ++i) {
+        endless += int64_t{!(modulus(r[i]) <= greatest)} | int64_t{!(modulus(x[i]) <= greatest)};
+        larger += exceeds(i, error);
+      }
+      for (int64_t i = begin; larger > 0 && i < end; ++i)
+        if (exceeds(i, error) && terms[i] > nothing) error = modulus(r[i]) / std::min(terms[i], greatest);
+    }
+    return endless > 0 ? std::numeric_limits<double>::infinity() : error;
+  }
 
   // For an element of b and its terms: whether these may hide it.
   static int64_t is_hidden(T b, real terms) {
