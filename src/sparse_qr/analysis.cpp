@@ -13,7 +13,6 @@
 #include "src/runtime/transposition.h"
 #include "src/sparse/storage.h"
 #include "src/sparse_qr/blocks.h"
-#include "src/sparse_qr/plane_order.h"
 #include "src/sparse_qr/steps.h"
 #include "src/tembrix/ordering.h"
 #include "src/tembrix/symbolic.h"
@@ -177,12 +176,8 @@ class analysis {
       most_neighbours = std::max(most_neighbours, graph_start_[vertex + 1] - graph_start_[vertex]);
     // Columns that meet a good part of the others come last, if they have 20 times the usual neighbours.
     const I pruning_factor = most_neighbours >= positions_ / 8 ? 200 : 0;
-    plane_order<I> by_levels({positions_, graph_start_.data(), graph_.data()}, position);
-    if (!by_levels) return false;
-    const I error = by_levels.cut()
-                        ? by_levels.order_parts()
-                        : tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(),
-                                                      pruning_factor, vertex_at, position);
+    const I error = tembrix::order_to_factorise(positions_, graph_start_.data(), graph_.data(),
+                                                pruning_factor, vertex_at, position);
     graph_start_ = {};
     graph_ = {};
     return error == 0;

@@ -1,7 +1,8 @@
 // Nested dissection over the core's partitioner: cut the graph, number the separator last, and go on with
 // both sides. The sides share nothing, so large ones run side by side. After a failure all memory is released
 // and the caller's graph is as it was. A factorisation takes such an order for large meshes in space; else only where
-// minimum degree leaves so much to do that a dissection repays, and has less to do by it.
+// minimum degree leaves so much to do that a dissection repays, and has less to do by it. Large regular meshes in the
+// plane are cut in a simpler way (mesh_levels.h).
 #include "src/tembrix/ordering.h"
 
 #include <functional>
@@ -14,6 +15,7 @@
 #include "common/work_time.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
+#include "src/tembrix/mesh_levels.h"
 #include "src/tembrix/row_lists.h"
 #include "src/tembrix/symbolic.h"
 
@@ -23,6 +25,7 @@ namespace {
 namespace partitioner = core::partitioner;
 
 constexpr float usual_balance = 1.1f;
+constexpr std::int64_t large_mesh = 50'000;
 
 // How long a vertex takes: in a dissection of a mesh, and by minimum degree.
 constexpr work_time dissected_vertex{5}, vertex_by_degree{0.3};
@@ -346,44 +349,6 @@ bool dissection_pays(std::int64_t vertices, double operations) {
   return factorisations * saved * product_time<double>(1) * operations > vertices * dissected_vertex;
 }
 
-// The most vertices that are equally far from a vertex at the end of the graph; 0 unless all are reached.
-template <class Int>
-std::int64_t widest_level(const graph_view<Int>& graph, Int* queue, Int* mark) {
-  const std::int64_t n = graph.vertices;
-  std::fill_n(mark, n, -1);
-  std::int64_t widest = 0;
-  Int from = 0;
-  for (Int pass = 0; pass < 2; ++pass) {
-    std::int64_t reached = 0;
-    widest = 0;
-    queue[reached++] = from;
-    mark[from] = pass;
-    for (std::int64_t level = 0, end = 1; level < end; level = std::exchange(end, reached)) {
-      widest = std::max(widest, end - level);
-      for (std::int64_t k = level; k < end; ++k) {
-        for (const Int v : graph.around(queue[k]))
-          if (std::exchange(mark[v], pass) != pass) queue[reached++] = v;
-      }
-    }
-    if (reached < n) return 0;
-    from = queue[n - 1];
-  }
-  return widest;
-}
-
-// Large meshes in space show by their levels, which are as wide as their separators. Nobody need order them by degree
-// to know that a dissection repays. Where far vertices are neighbours the levels are wider still.
-template <class Int>
-bool is_large_mesh_in_space(const graph_view<Int>& graph, Int* queue, Int* mark) {
-  constexpr std::int64_t large = 50'000;
-  // Times the root of the entries. Graded meshes come near, others to half of it.
-  constexpr double widest_in_plane = 1.7;
-  if (graph.vertices < large) return false;
-  const double surface = std::pow(static_cast<double>(graph.vertices), 2.0 / 3),
-               widest = static_cast<double>(widest_level(graph, queue, mark));
-  return widest > widest_in_plane * std::sqrt(graph.entries()) && widest < 3 * surface;
-}
-
 // A dissection for a factorisation. Indices of half the width take less time, above all on several threads.
 template <class Int>
 Int dissect_to_factorise(Int n, const Int* start, const Int* neighbours, Int pruning_factor, Int* perm,
@@ -420,8 +385,13 @@ template <class Int>
 Int order_to_factorise(Int n, const Int* start, const Int* neighbours, Int pruning_factor, Int* perm,
                        Int* iperm) {
   const graph_view<Int> graph{n, start, neighbours};
-  if (is_large_mesh_in_space(graph, perm, iperm))
-    return dissect_to_factorise(n, start, neighbours, pruning_factor, perm, iperm);
+  if (n >= large_mesh) {
+    mesh_levels<Int> levels(graph, perm, iperm);
+    if (!levels) return step_status::no_memory;
+    if (levels.are_regular_in_plane()) return levels.order();
+    // Nobody need order these by degree to know that a dissection repays.
+    if (levels.are_in_space()) return dissect_to_factorise(n, start, neighbours, pruning_factor, perm, iperm);
+  }
 
   Int error = 0;
   double operations = 0;

@@ -46,7 +46,8 @@ Int nested_dissection(Int n, const Int* start, const Int* neighbours, const orde
                       Int parts, Int* perm, Int* iperm, Int* tree);
 
 // The order that a factorisation takes when it needs no such tree: by minimum degree, or by a dissection
-// where the smaller factor repays it. Graph, order and answer are as above; a dissection takes the pruning factor.
+// where the smaller factor repays it. Graph, order and answer are as above; a dissection in space takes the
+// pruning factor.
 template <class Int>
 Int order_to_factorise(Int n, const Int* start, const Int* neighbours, Int pruning_factor, Int* perm,
                        Int* iperm);

@@ -3,6 +3,7 @@
 
 #include "src/tembrix/ordering.h"
 #include "tests/support/failures.h"
+#include "tests/support/numbers.h"
 #include "tests/tembrix_order/graphs.h"
 
 namespace ozr::test {
@@ -80,6 +81,44 @@ TEST(MinimumDegree, GivesWayToADissectionWhereThatPays) {
     const ordering<i64> other = by_degree(graph);
     EXPECT_EQ(perm != other.vertex_at, dissected);
     EXPECT_LE(cost_of(graph, iperm).operations, (dissected ? 0.5 : 1.3) * other.operations);
+  }
+}
+
+// Quadrilateral elements: neighbours stand also across corners. Where each has but one diagonal, drawn at random, levels
+// are no good separators. Beside the mesh stand vertices that nothing connects.
+TEST(MinimumDegree, FollowsCutsThroughLargeRegularMeshesInThePlane) {
+  constexpr int edge = 230;
+  for (const bool regular : {true, false}) {
+    edge_list mesh = grid(edge, edge) + edge_list{50};
+    std::mt19937 random(1);
+    for (int v = edge; v < edge * edge; ++v) {
+      if (v % edge == 0) continue;
+      const bool rising = random() % 2 == 0;
+      if (regular || rising) mesh.edges.push_back({v - 1, v - edge});
+      if (regular || !rising) mesh.edges.push_back({v, v - edge - 1});
+    }
+    const adjacency<i32> graph = mesh.lists<i32>();
+    std::vector<i32> perm(mesh.vertices), iperm(mesh.vertices), first;
+    const auto order = [&] {
+      return tembrix::order_to_factorise<i32>(mesh.vertices, graph.start.data(), graph.neighbours.data(), 0,
+                                              perm.data(), iperm.data());
+    };
+    for (const int budget : {1, 3}) {
+      const budget_scope scope(budget);
+      ASSERT_EQ(order(), 0);
+      ASSERT_TRUE(is_permutation(perm));
+      for (i32 k = 0; k < mesh.vertices; ++k) ASSERT_EQ(iperm[perm[k]], k);
+      if (first.empty()) first = perm;
+      EXPECT_EQ(perm, first);
+    }
+    const ordering<i32> other = by_degree(graph);
+    EXPECT_EQ(perm != other.vertex_at, regular);
+    if (!regular) continue;
+    EXPECT_LE(cost_of(graph, iperm).operations, 0.7 * other.operations);
+    int runs = 0, failures = 0;
+    for_each_refused_allocation([&] { ++runs, failures += order() != 0; });
+    EXPECT_GT(failures, 0);
+    EXPECT_EQ(failures, runs - 1);  // nothing is refused in the last
   }
 }
 

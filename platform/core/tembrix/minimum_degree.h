@@ -119,6 +119,23 @@ class local_numbers {
   mutable Int count_ = 0;
 };
 
+// The same with such an array, which is smaller where most vertices may be asked for.
+template <class Int>
+class numbers_of_many {
+ public:
+  explicit numbers_of_many(std::int64_t vertices) : numbers_(needed<Int>(vertices, -1)) {}
+
+  Int count() const { return count_; }
+  Int operator()(Int vertex) const {
+    if (numbers_[vertex] < 0) numbers_[vertex] = count_++;
+    return numbers_[vertex];
+  }
+
+ private:
+  const workspace<Int> numbers_;
+  mutable Int count_ = 0;
+};
+
 // Puts the vertices `own` of a graph in order, by an elimination graph in which number(v) stands for v: 0, 1
 // and so on for them, and up to `vertices` for those around them. Answers its operations.
 template <class Int, class Number>
@@ -152,13 +169,21 @@ template <class Int>
 void order_leaf(const graph_view<Int>& graph, std::span<const Int> leaf, Int first, Int* position) {
   std::int64_t entries = 0;
   for (const Int v : leaf) entries += graph.degree(v);
-  local_numbers<Int> number(std::min<std::int64_t>(std::ssize(leaf) + entries, graph.vertices));
-  for (const Int v : leaf) number(v);
-  for (const Int v : leaf)
-    for (const Int u : graph.around(v)) number(u);
-  const workspace<Int> order = needed<Int>(std::ssize(leaf));
-  order_by_minimum_degree(graph, leaf, number.count(), number, order.data());
-  for (const Int v : order) position[v] = first++;
+  const auto order_by = [&](const auto& number) {
+    for (const Int v : leaf) number(v);
+    for (const Int v : leaf)
+      for (const Int u : graph.around(v)) number(u);
+    const workspace<Int> order = needed<Int>(std::ssize(leaf));
+    order_by_minimum_degree(graph, leaf, number.count(), number, order.data());
+    for (const Int v : order) position[v] = first++;
+  };
+  const std::int64_t most = std::ssize(leaf) + entries;
+  constexpr int table_elements = 4;  // for each vertex, at least
+  if (table_elements * most < graph.vertices) {
+    order_by(local_numbers<Int>(most));
+  } else {
+    order_by(numbers_of_many<Int>(graph.vertices));
+  }
 }
 
 }  // namespace ozr_core::tembrix
