@@ -75,7 +75,6 @@ std::int64_t count_factor(const ordered_graph<Int>& ordered, std::int64_t cores,
 
 #define OZR_EXPORT_COUNTS(w, Int)                                                                          \
   template std::int64_t count_factor(const ordered_graph<Int>&, std::int64_t, Int*, Int*);                 \
-  template std::int32_t count_columns(const record_ranks<Int>&);                                           \
   extern "C" OZR_API void ozr_pds_##w##lnnt_tembrix(                                                       \
       const Int* n, const Int* row_start, const Int* neighbours, const Int* perm, const Int* iperm,        \
       const Int* parent, int64_t* total, Int* row_counts, Int* column_counts, const void*, Int* error) {   \

@@ -145,11 +145,13 @@ class solution_judge {
   bool is_made_of_nothing(const T* b, const T* x, bool factor_is_good) const {
     constexpr int most_looks = 3;
     constexpr double most_unknowns = 0.75;
-    const workspace<T> rest = needed<T>(n_), v = needed<T>(n_), r = needed<T>(2 * n_), d = needed<T>(2 * n_),
-                       zeros = needed<T>(n_, 0);
-    const workspace<real> terms_of_x = needed<real>(n_), terms = needed<real>(n_);
+    const workspace<T> rest = needed<T>(n_);
+    const workspace<real> terms_of_x = needed<real>(n_);
     residual_(1, b, x, rest.data(), terms_of_x.data());
     if (!is_doubtful(b, rest.data(), terms_of_x.data())) return false;
+    const workspace<T> v = needed<T>(n_), r = needed<T>(2 * n_), d = needed<T>(2 * n_),
+                       zeros = needed<T>(n_, 0);
+    const workspace<real> terms = needed<real>(n_);
     // What the factor makes of A x lacks what A takes to 0.
     std::transform(rest.begin(), rest.end(), b, r.begin(), std::minus());
     solve_(1, r.data(), d.data());
@@ -324,8 +326,12 @@ measured measure_and_mend(int64_t n, int64_t columns, int64_t replaced_pivots, c
       for (int64_t i = 0; i < n; ++i) trial[i] += x[i + j * n];
       residual(1, b + j * n, trial, rest, &terms[j * n]);
       const double error = judge.error(trial, rest, &terms[j * n]);
-      if (error < before) std::copy_n(trial, n, x + j * n);
-      sort(j, std::min(error, before), error <= before / 2 && result.steps < most_mending_steps, rest);
+      if (!(error < before)) {
+        unsolved.push_back({j, before});  // the terms and the rest of x are gone
+        continue;
+      }
+      std::copy_n(trial, n, x + j * n);
+      sort(j, error, error <= before / 2 && result.steps < most_mending_steps, rest);
     }
   }
   for (const auto& [j, error] : unsolved)

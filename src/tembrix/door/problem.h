@@ -29,8 +29,7 @@ struct kept_factor {
   pivot_words<Int> counts;
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
-  workspace<T>
-      mapped_values;  // scaled, or by blocks, as the entry map takes them; empty where those above will do
+  workspace<T> mapped_values;         // the same scaled or by blocks, where the entry map takes them so
   workspace<std::int16_t> sizes;      // the line sizes, and room to find them; empty for a definite matrix
   workspace<std::int16_t> exponents;  // of the entries, while they are found
   workspace<T> lower, upper;          // stay for the next factorisation

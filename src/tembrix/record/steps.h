@@ -12,8 +12,6 @@ std::int64_t make_graph(const record_ranks<Int>& ranks, core::record_allocator<I
 template <class Int>
 std::int32_t switch_to_blocks(const record_ranks<Int>& ranks);
 template <class Int>
-std::int32_t count_columns(const record_ranks<Int>& ranks);
-template <class Int>
 std::int32_t make_full_pattern(const record_ranks<Int>& ranks);
 
 // `rhs` into the factor's order in `work_vector`, and the solution out of it.

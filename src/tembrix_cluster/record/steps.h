@@ -7,8 +7,6 @@ namespace ozr::tembrix {
 
 // The analysis, in this order. Steps on the record alone exchange nothing.
 template <class Int>
-std::int32_t find_tree(pds_factor_record<Int>& record);
-template <class Int>
 std::int64_t lay_out_factor(const record_ranks<Int>& ranks, core::record_allocator<Int> allocate);
 template <class Int>
 std::int32_t count_sources(pds_factor_record<Int>& record);

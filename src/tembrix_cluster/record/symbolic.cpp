@@ -136,7 +136,6 @@ std::int32_t map_both_triangles(pds_factor_record<Int>& record) {
 }
 
 #define OZR_INSTANTIATE(w, Int)                                                                \
-  template std::int32_t find_tree(pds_factor_record<Int>&);                                    \
   template std::int64_t lay_out_factor(const record_ranks<Int>&, core::record_allocator<Int>); \
   template std::int32_t count_sources(pds_factor_record<Int>&);                                \
   template std::int64_t list_updates(const record_ranks<Int>&, core::record_allocator<Int>);   \
