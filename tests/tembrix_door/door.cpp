@@ -368,7 +368,7 @@ TEST(Door, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
   }
 }
 
-// The last pivot of this one is rounding as well, but large enough to be kept.
+// The last pivots of these are rounding as well, but large enough to be kept.
 TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
   constexpr int side = 300;
   real_matrix a(-2, side * side);
@@ -385,6 +385,16 @@ TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
   EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
   b[77] += 1;
   EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+
+  typed_matrix<float> chain(-2, 6);
+  const float links[] = {0, 0.2F, 0.7F, 0.9F, 0.7F, 0.1F, 0};
+  for (int i = 0; i < 6; ++i) {
+    chain.set(i, i, links[i] + links[i + 1]);
+    if (i < 5) chain.set(i, i + 1, -links[i + 1]);
+  }
+  door<float, std::int64_t> narrow(chain);
+  EXPECT_EQ(narrow.solve({1, 0, 0, 0, 0, 0}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(narrow.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
 }
 
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the

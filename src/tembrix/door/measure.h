@@ -53,17 +53,14 @@ class solution_judge {
     return error_above(std::min(largest_of(terms), greatest) * epsilon<T> * epsilon<T>, x, r, terms);
   }
 
-  // Whether an element of b hardly stands out from the rounding errors of its terms, or from what is left of it. Either
-  // x is ill-determined, or the matrix is singular and b has no solution.
+  // Whether b, or an element of it, hardly stands out from the rounding errors of the terms, or from what is left of it.
+  // Either x is ill-determined, or the matrix is singular and b has no solution.
   bool is_doubtful(const T* b, const T* r, const real* terms) const {
-    // In single precision many sound matrices leave x no right digit.
-    if (!is_double && replaced_pivots_ == 0) return false;
+    // Many sound systems have some element that is next to nothing. Without a replaced pivot, all must be.
+    constexpr real nothing = is_double ? 1e-12 : 1e-6;
+    if (replaced_pivots_ == 0) return largest_of(b) < nothing * largest_of(terms);
     int64_t doubtful = 0;
-    if (replaced_pivots_ == 0) {
-      for (int64_t i = 0; i < n_; ++i) doubtful += is_hidden(b[i], terms[i]);
-    } else {
-      for (int64_t i = 0; i < n_; ++i) doubtful += is_buried(b[i], r[i], terms[i]);
-    }
+    for (int64_t i = 0; i < n_; ++i) doubtful += is_buried(b[i], r[i], terms[i]);
     return doubtful > 0;
   }
 
@@ -113,25 +110,22 @@ class solution_judge {
     return endless > 0 ? std::numeric_limits<double>::infinity() : error;
   }
 
-  // For an element of b and its terms: whether these may hide it.
-  static int64_t is_hidden(T b, real terms) {
-    constexpr real small = is_double ? 1e-8 : 1e-5;
-    return int64_t{b != T(0)} & int64_t{size_of_term(b) < small * terms};
-  }
-  // The same, or whether much is left of it.
+  // For an element of b, what is left of it, and its terms: whether these may hide it, or much is left.
   static int64_t is_buried(T b, T r, real terms) {
-    constexpr real little = 100;
-    return is_hidden(b, terms) | (int64_t{b != T(0)} & int64_t{size_of_term(b) < little * size_of_term(r)});
+    constexpr real small = is_double ? 1e-8 : 1e-5, little = 100;
+    const real size = size_of_term(b);
+    return int64_t{b != T(0)} & (int64_t{size < small * terms} | int64_t{size < little * size_of_term(r)});
   }
 
   // In lanes, or each comparison would wait for the one before it.
-  real largest_of(const real* terms) const {
+  template <class Element>
+  real largest_of(const Element* elements) const {
     constexpr int lanes = 8;
     std::array<real, lanes> largest{};
     int64_t i = 0;
     for (; i + lanes <= n_; i += lanes)
-      for (int k = 0; k < lanes; ++k) largest[k] = std::max(largest[k], terms[i + k]);
-    for (; i < n_; ++i) largest[0] = std::max(largest[0], terms[i]);
+      for (int k = 0; k < lanes; ++k) largest[k] = std::max(largest[k], size_of_term(elements[i + k]));
+    for (; i < n_; ++i) largest[0] = std::max(largest[0], size_of_term(elements[i]));
     return std::ranges::max(largest);
   }
 
