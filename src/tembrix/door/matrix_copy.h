@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <memory>
 #include <numeric>
 #include <span>
 
@@ -20,17 +21,24 @@
 
 namespace ozr::tembrix::door {
 
-// Calls body(j) for columns of `rows` rows, on several threads where that pays.
-template <class Body>
-void for_each_column(int64_t columns, int64_t rows, const Body& body) {
+// The parts in which to go through columns of `rows` rows: more than one where threads pay.
+inline int64_t parts_of_columns(int64_t columns, int64_t rows) {
   const work_time work = lines_time(rows * columns, 0);
-  const int64_t parts = columns > 1 && is_worth_threads(work)
-                            ? threads_worth(work, std::min<int64_t>(columns, thread_budget()))
-                            : 1;
+  return columns > 1 && is_worth_threads(work)
+             ? threads_worth(work, std::min<int64_t>(columns, thread_budget()))
+             : 1;
+}
+// Calls body(column, part), each part on a thread of its own.
+template <class Body>
+void for_columns_in_parts(int64_t columns, int64_t parts, const Body& body) {
   parallel_run(parts, [&](int64_t part) {
     const range mine = share(part, parts, columns);
-    for (int64_t j = mine.begin; j < mine.end; ++j) body(j);
+    for (int64_t j = mine.begin; j < mine.end; ++j) body(j, part);
   });
+}
+template <class Body>
+void for_each_column(int64_t columns, int64_t rows, const Body& body) {
+  for_columns_in_parts(columns, parts_of_columns(columns, rows), [&](int64_t j, int64_t) { body(j); });
 }
 
 // Square, or some rows of a square, in compressed rows from 0; each row ascends and has no repeats.
@@ -107,10 +115,11 @@ class rows_by_length {
     }
   }
 
+  static constexpr int64_t block = 256;
+
   int64_t operator[](int64_t k) const { return (k & -block) + place_[k]; }
 
  private:
-  static constexpr int64_t block = 256;
   workspace<uint8_t> place_;
 };
 
@@ -205,20 +214,21 @@ struct sparse_matrix {
   // r = b - op(A) x, and in `sizes` the sums of the moduli of its terms, |b| + |op(A)| |x|.
   void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const T* b, const T* x, T* r,
                 real_of<T>* sizes) const {
-    const int64_t n = rows.rows;
-    for_each_column(columns, n, [&](int64_t c) {
-      const T* const known = x + c * n;
+    const int64_t n = rows.rows, parts = parts_of_columns(columns, n);
+    const bool by_rows = op == ozr::operation::plain || (!whole && !is_complex<T>);
+    const workspace<sum_of_terms> sums = needed<sum_of_terms>(by_rows && !whole ? parts * n : 0);
+    for_columns_in_parts(columns, parts, [&](int64_t c, int64_t part) {
+      const T *const given = b + c * n, *const known = x + c * n;
       T* const rest = r + c * n;
       real_of<T>* const size = sizes + c * n;
-      if (whole && op == ozr::operation::plain) return subtract_rows(order, known, b + c * n, rest, size);
-      for (int64_t i = 0; i < n; ++i) {
-        rest[i] = b[i + c * n];
-        size[i] = size_of_term(rest[i]);
-      }
-      if (!whole && (op == ozr::operation::plain || !is_complex<T>)) {
-        subtract_both_triangles(order, known, rest, size);
-      } else {
+      if (!by_rows) {
+        std::copy_n(given, n, rest);
+        std::transform(given, given + n, size, size_of_term<T>);
         subtract_entries(op, known, rest, size);
+      } else if (whole) {
+        subtract_rows(order, known, given, rest, size);
+      } else {
+        subtract_both_triangles(order, known, given, &sums[part * n], rest, size);
       }
     });
   }
@@ -233,40 +243,52 @@ struct sparse_matrix {
   }
 
  private:
+  // An element of r and its size, side by side as terms for them come at random: that takes one line of the cache.
+  struct sum_of_terms {
+    T rest;
+    real_of<T> size;
+
+    explicit sum_of_terms(T first) : rest(first), size(size_of_term(first)) {}
+    void subtract(T term) {
+      rest -= term;
+      size += size_of_term(term);
+    }
+  };
+
   void subtract_rows(const rows_by_length& order, const T* __restrict x, const T* b, T* __restrict r,
                      real_of<T>* __restrict sizes) const {
     for (int64_t place = 0; place < rows.rows; ++place) {
       const int64_t i = order[place];
-      T sum = b[i];
-      real_of<T> size = size_of_term(sum);
-      for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k) {
-        const T term = values[k] * x[rows.col_index[k]];
-        sum -= term;
-        size += size_of_term(term);
-      }
-      r[i] = sum;
-      sizes[i] = size;
+      sum_of_terms sum(b[i]);
+      for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k)
+        sum.subtract(values[k] * x[rows.col_index[k]]);
+      r[i] = sum.rest;
+      sizes[i] = sum.size;
     }
   }
-  // The diagonal is the first entry of its row.
-  void subtract_both_triangles(const rows_by_length& order, const T* __restrict x, T* __restrict r,
-                               real_of<T>* __restrict sizes) const {
-    for (int64_t place = 0; place < rows.rows; ++place) {
-      const int64_t i = order[place];
-      Int k = rows.row_start[i];
-      const T own = x[i], on_diagonal = values[k] * own;
-      T sum = r[i] - on_diagonal;
-      real_of<T> size = sizes[i] + size_of_term(on_diagonal);
-      for (++k; k < rows.row_start[i + 1]; ++k) {
-        const Int j = rows.col_index[k];
-        const T term = values[k] * x[j], mirrored = mirror(values[k], sign) * own;
-        sum -= term;
-        r[j] -= mirrored;
-        size += size_of_term(term);
-        sizes[j] += size_of_term(mirrored);
+  // The diagonal is the first entry of its row. Rows get no terms from the blocks after theirs.
+  void subtract_both_triangles(const rows_by_length& order, const T* __restrict x, const T* b,
+                               sum_of_terms* __restrict sums, T* r, real_of<T>* sizes) const {
+    std::uninitialized_copy_n(b, rows.rows, sums);
+    for (int64_t begin = 0; begin < rows.rows; begin += rows_by_length::block) {
+      const int64_t end = std::min(begin + rows_by_length::block, rows.rows);
+      for (int64_t place = begin; place < end; ++place) {
+        const int64_t i = order[place];
+        Int k = rows.row_start[i];
+        const T own = x[i];
+        sum_of_terms sum = sums[i];
+        sum.subtract(values[k] * own);
+        for (++k; k < rows.row_start[i + 1]; ++k) {
+          const Int j = rows.col_index[k];
+          sum.subtract(values[k] * x[j]);
+          sums[j].subtract(mirror(values[k], sign) * own);
+        }
+        sums[i] = sum;
       }
-      r[i] = sum;
-      sizes[i] = size;
+      for (int64_t i = begin; i < end; ++i) {
+        r[i] = sums[i].rest;
+        sizes[i] = sums[i].size;
+      }
     }
   }
 };
