@@ -81,10 +81,10 @@ template <class T, std::size_t Count>
     using vector [[gnu::vector_size(4 * sizeof(real))]] = real;
     vector d = {1, 1, 1, 1};
     for (std::size_t k = 0; k < Count; ++k) d[k] = pivots[k];
-    const vector inverted = 1 / d, sizes = (d < 0 ? -d : d) + (inverted < 0 ? -inverted : inverted);
+    const vector inverted = 1 / d, squares = d * d + inverted * inverted;
     for (std::size_t k = 0; k < Count; ++k) inverse[k] = inverted[k];
     constexpr real large = narrow ? 0x1p120 : 0x1p1000;
-    return (sizes[0] + sizes[1]) + (sizes[2] + sizes[3]) < large;
+    return (squares[0] + squares[1]) + (squares[2] + squares[3]) < large;
   }
 }
 
