@@ -140,12 +140,13 @@ TEST(Door, TakesRowsInAnyOrderWithRepeatsAndWithoutDiagonals) {
 
 TEST(Door, SolvesMatricesWithoutTheRegularityOfAGrid) {
   for (const int type : {2, -2, 11}) {
-    std::vector<real_matrix> matrices(5, real_matrix(type, 700));
+    std::vector<real_matrix> matrices(6, real_matrix(type, 700));
     matrices[0] = real_matrix(type, 1);
     for (int i = 1; i < 700; ++i) {
       matrices[2].set(0, i, 1);                                           // a star
       if (i % 50 != 0) matrices[3].set(i, i - 1, -1);                     // chains that don't meet
       for (int j = 0; j < i && i < 250; ++j) matrices[4].set(j, i, 0.5);  // a clique among lone rows
+      matrices[5].set(i * 367 / 4 % i, i, -1);                            // a tree
     }
     matrices.push_back(real_matrix::grid(type, 700, 1, 1, 1, 1500));
     for (real_matrix& a : matrices) {

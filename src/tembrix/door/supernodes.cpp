@@ -53,11 +53,14 @@ struct group {
 // In columns. A narrower supernode costs more in calls and indices than its zeros would in arithmetic.
 constexpr int64_t least_width = 4;
 
-bool worth_merging(const group& child, group parent, double scalars_a_column) {
+bool worth_merging(const group& child, group parent, double scalars_a_column, bool seeks_pivots) {
   const double added = parent.zeros_for(child), kept = child.entries();
   parent.take(child);
   const double width = parent.width * scalars_a_column, share = parent.zeros / parent.entries();
   if (width <= least_width) return true;
+  // In a tree, where one row is below, a solve takes another supernode as soon as the zeros. Only a search for pivots gains
+  // by width.
+  if (width <= 16 && parent.below <= 1 && !seeks_pivots) return false;
   if (width <= 16) return share < 0.65;  // with 0.5 a cube has three times the supernodes
   if (width <= 48) return share < 0.1;
   // Any small child would vanish in the share of a large parent, and gain nothing there.
@@ -86,31 +89,42 @@ group_tree merge_columns(const column_tree<Int>& tree) {
     while (j != last) j = std::exchange(into[j], last);
     return last;
   };
+  const auto merge = [&](int64_t child, int64_t last) {
+    groups[last].take(groups[child]);
+    into[child] = last;
+  };
+  const auto merge_if = [&](const auto& wanted, int64_t child, int64_t last) {
+    const bool possible = child < tree.leading ? last < tree.leading : groups[last].first == child + 1;
+    if (possible && wanted(child, groups[child], groups[last])) merge(child, last);
+  };
   const auto merge_where = [&](const auto& wanted) {
-    for (int64_t j = 0; j < n; ++j) {
-      if (into[j] != no_node || tree.parent[j] == no_node) continue;
-      const int64_t last = last_of(tree.parent[j]);
-      const bool possible = j < tree.leading ? last < tree.leading : groups[last].first == j + 1;
-      if (!possible || !wanted(j, groups[j], groups[last])) continue;
-      groups[last].take(groups[j]);
-      into[j] = last;
-    }
+    for (int64_t j = 0; j < n; ++j)
+      if (into[j] == no_node && tree.parent[j] != no_node) merge_if(wanted, j, last_of(tree.parent[j]));
   };
   merge_where([&](int64_t j, const group&, const group&) { return tree.tied[j]; });
   merge_where([](int64_t, const group& child, const group& parent) { return parent.zeros_for(child) == 0; });
   const double scalars_a_column = std::accumulate(tree.scalars, tree.scalars + n, 0.0) / n;
-  merge_where([&](int64_t, const group& child, const group& parent) {
-    return worth_merging(child, parent, scalars_a_column);
-  });
-  // So do roots, as all columns of a diagonal are, though nothing joins them.
-  int64_t narrow = no_node;
-  for (int64_t j = 0; j < tree.leading; ++j) {
-    if (into[j] != no_node || tree.parent[j] != no_node || groups[j].width >= least_width) continue;
-    if (narrow != no_node && groups[narrow].width + groups[j].width <= least_width) {
-      groups[j].take(groups[narrow]);
-      into[narrow] = j;
+  const auto worthwhile = [&](int64_t, const group& child, const group& parent) {
+    return worth_merging(child, parent, scalars_a_column, tree.seeks_pivots);
+  };
+  // Narrow roots, as all columns of a diagonal are, go together though nothing joins them. So do narrow siblings with
+  // one row below them: the last one waits for the next, and then for the parent.
+  const workspace<int64_t> waiting = needed<int64_t>(n + 1, no_node);
+  for (int64_t j = 0; j < n; ++j) {
+    if (into[j] != no_node) continue;
+    if (waiting[j] != no_node) merge_if(worthwhile, waiting[j], j);
+    const int64_t last = tree.parent[j] == no_node ? n : last_of(tree.parent[j]);
+    const bool waits = last == n || (groups[j].below == 1 && !tree.seeks_pivots);
+    int64_t child = j;
+    if (waits && j < tree.leading && groups[j].width < least_width) {
+      child = std::exchange(waiting[last], j);
+      if (child == no_node) continue;
+      if (groups[child].width + groups[j].width <= least_width) {
+        merge(child, j);
+        continue;
+      }
     }
-    narrow = j;
+    if (last != n) merge_if(worthwhile, child, last);
   }
 
   group_tree merged;

@@ -60,6 +60,7 @@ struct planned_columns {
   int64_t leading;  // the columns from this one on keep their places, and share no supernode with the others
   const Int* scalars;  // how many scalar columns each stands for
   const bool* tied;    // whether a column must stay in one supernode with the next, its parent
+  bool seeks_pivots;   // inside supernodes, of which wide ones have more to choose from
 };
 
 template <class Int>
