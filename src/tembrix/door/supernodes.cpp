@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "common/core/tuning.h"
@@ -53,14 +54,13 @@ struct group {
 // In columns. A narrower supernode costs more in calls and indices than its zeros would in arithmetic.
 constexpr int64_t least_width = 4;
 
-bool worth_merging(const group& child, group parent, double scalars_a_column, bool seeks_pivots) {
+bool worth_merging(const group& child, group parent, double scalars_a_column, bool solves_first) {
   const double added = parent.zeros_for(child), kept = child.entries();
   parent.take(child);
   const double width = parent.width * scalars_a_column, share = parent.zeros / parent.entries();
   if (width <= least_width) return true;
-  // In a tree, where one row is below, a solve takes another supernode as soon as the zeros. Only a search for pivots gains
-  // by width.
-  if (width <= 16 && parent.below <= 1 && !seeks_pivots) return false;
+  // In a tree, where one row is below, a solve takes another supernode as soon as the zeros.
+  if (width <= 16 && parent.below <= 1 && solves_first) return false;
   if (width <= 16) return share < 0.65;  // with 0.5 a cube has three times the supernodes
   if (width <= 48) return share < 0.1;
   // Any small child would vanish in the share of a large parent, and gain nothing there.
@@ -105,7 +105,7 @@ group_tree merge_columns(const column_tree<Int>& tree) {
   merge_where([](int64_t, const group& child, const group& parent) { return parent.zeros_for(child) == 0; });
   const double scalars_a_column = std::accumulate(tree.scalars, tree.scalars + n, 0.0) / n;
   const auto worthwhile = [&](int64_t, const group& child, const group& parent) {
-    return worth_merging(child, parent, scalars_a_column, tree.seeks_pivots);
+    return worth_merging(child, parent, scalars_a_column, tree.solves_first);
   };
   // Narrow roots, as all columns of a diagonal are, go together though nothing joins them. So do narrow siblings with
   // one row below them: the last one waits for the next, and then for the parent.
@@ -114,7 +114,7 @@ group_tree merge_columns(const column_tree<Int>& tree) {
     if (into[j] != no_node) continue;
     if (waiting[j] != no_node) merge_if(worthwhile, waiting[j], j);
     const int64_t last = tree.parent[j] == no_node ? n : last_of(tree.parent[j]);
-    const bool waits = last == n || (groups[j].below == 1 && !tree.seeks_pivots);
+    const bool waits = last == n || (groups[j].below == 1 && tree.solves_first);
     int64_t child = j;
     if (waits && j < tree.leading && groups[j].width < least_width) {
       child = std::exchange(waiting[last], j);
@@ -251,6 +251,22 @@ class tree_cutter {
   workspace<double> weight_;  // of each subtree
 };
 
+// Sorts short runs of an order that has children before their parents, so that groups alike come side by side and the
+// processor foresees the loops over them. Longer runs would scatter the rows of the matrix.
+template <class NodeOf>
+void bring_alike_together(const group_tree& tree, const NodeOf& node_of, int64_t* order) {
+  constexpr int64_t run = 128;
+  const workspace<int64_t> height = needed<int64_t>(tree.leading, 0);
+  for (int64_t g = 0; g < tree.leading; ++g) {
+    if (tree.parent[g] == no_node) continue;
+    int64_t& above = height[tree.parent[g]];
+    above = std::max(above, height[g] + 1);
+  }
+  const auto place = [&](int64_t g) { return std::tuple(node_of(g), height[g], tree.entries[g]); };
+  for (int64_t begin = 0; begin < tree.leading; begin += run)
+    std::ranges::stable_sort(order + begin, order + std::min(begin + run, tree.leading), {}, place);
+}
+
 // Appends the panels of the group in new positions `begin` to `end` - 1, of about equal width.
 template <class Int>
 void cut_into_panels(const column_tree<Int>& tree, int64_t begin, int64_t end, int64_t widest,
@@ -304,6 +320,8 @@ supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
   if (cutter)
     std::stable_sort(order.begin(), order.begin() + groups.leading,
                      [&](int64_t a, int64_t b) { return node_of(a) < node_of(b); });
+
+  if (columns.solves_first) bring_alike_together(groups, node_of, order.data());
 
   // The columns of a group keep their order. `next` goes from its first new position to its end.
   const workspace<int64_t> next = needed<int64_t>(groups.count, 0);

@@ -60,7 +60,9 @@ struct planned_columns {
   int64_t leading;  // the columns from this one on keep their places, and share no supernode with the others
   const Int* scalars;  // how many scalar columns each stands for
   const bool* tied;    // whether a column must stay in one supernode with the next, its parent
-  bool seeks_pivots;   // inside supernodes, of which wide ones have more to choose from
+  // Whether solves go first. Else supernodes are as wide as the choice of pivots wants them, and their order is a true
+  // postorder, as a factor in a file wants it.
+  bool solves_first;
 };
 
 template <class Int>
@@ -74,7 +76,7 @@ struct supernode_plan {
 
 // Merges columns while few zeros arise and cuts wide supernodes into panels. The tree is cut into `leaves`
 // parts of about equal size, a power of two, and the nodes above them; supernodes are numbered leaves first,
-// then level by level, in postorder inside each.
+// then level by level, about in postorder inside each.
 template <class Int>
 supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
                                     const ordered_neighbours<Int>& neighbours, int64_t leaves);

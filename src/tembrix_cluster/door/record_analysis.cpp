@@ -134,7 +134,7 @@ class record_analyser {
     const ordered_neighbours<Int> neighbours(graph(), first_order_.data(), inverse_of(first_order_).data(),
                                              chosen_.schur_mode != 0 ? leading() : n());
     supernode_plan<Int> plan = plan_supernodes<Int>(
-        {n(), leading(), sizes.data(), needed<bool>(n(), false).data(), !chosen_.definite()}, neighbours,
+        {n(), leading(), sizes.data(), needed<bool>(n(), false).data(), chosen_.definite()}, neighbours,
         leaves_);
     for (Int& column : plan.column_at) column = first_order_[column];
     set_order(plan.column_at.data());
