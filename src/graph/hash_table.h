@@ -17,7 +17,10 @@ class hash_table {
   enum state : std::int64_t { empty = 0, marked = 1, valued = 2 };  // marked: listed by the mask, no value
 
   explicit hash_table(const ozr_graph_mxspv_multistage& from)
-      : keys_(from.keys.get()), values_(from.values.get()), last_(from.size - 1) {}
+      : keys_(from.keys.get()),
+        values_(from.values.get()),
+        last_(from.size - 1),
+        unused_bits_(std::countl_zero(std::uint64_t(last_))) {}
 
   static constexpr std::int64_t key(std::int64_t row, state is) { return (row + 1) * 4 + is; }
   static constexpr state state_of(std::int64_t key) { return static_cast<state>(key & 3); }
@@ -25,7 +28,7 @@ class hash_table {
 
   // Where the row is, or where it would go. One slot at least must be empty.
   std::int64_t slot_of(std::int64_t row) const {
-    std::int64_t slot = row * 107 & last_;
+    std::int64_t slot = static_cast<std::int64_t>(std::uint64_t(row) * golden_ratio >> unused_bits_);
     while (keys_[slot] != 0 && row_of(keys_[slot]) != row) slot = (slot + 1) & last_;
     return slot;
   }
@@ -46,9 +49,14 @@ class hash_table {
   }
 
  private:
+  // Of 2^64. The highest bits of its multiples lie far apart for rows at any regular distance; the lowest ones
+  // are the same for all multiples of a power of two, such as the corners of a grid.
+  static constexpr std::uint64_t golden_ratio = 0x9e3779b97f4a7c15;
+
   std::int64_t* keys_;
   void* values_;
   std::int64_t last_;
+  int unused_bits_;  // of a slot's number
 };
 
 }  // namespace ozr::graph
