@@ -95,12 +95,16 @@ class analysis {
     const std::int64_t longest = longest_row_to_order_by(positions_);
     for (std::int64_t row = 0; row < state_.rows; ++row)
       connects[row] = matrix_.length(row) <= longest && !repeats_row_before(row);
+    // A few rows of a tall matrix may show that a column meets all others: the rest isn't read then.
     const auto for_each_neighbour = [&](I vertex, const auto& visit) {
       mark[vertex] = vertex;
+      I unmet = positions_ - 1;
       for_each_row(vertex, [&](I row) {
-        if (!connects[row]) return;
+        if (unmet == 0 || !connects[row]) return;
         for_each_position(row, [&](I other) {
-          if (std::exchange(mark[other], vertex) != vertex) visit(other);
+          if (std::exchange(mark[other], vertex) == vertex) return;
+          --unmet;
+          visit(other);
         });
       });
     };
