@@ -91,10 +91,11 @@ class analysis {
     graph_start_ = workspace<I>(positions_ + std::int64_t{1});
     const auto mark = workspace<I>::filled(positions_, no_node);
     const workspace<bool> connects(state_.rows);
-    if (!graph_start_ || !mark || !connects) return false;
+    const auto latest = workspace<I>::filled(state_.rows, no_node);
+    if (!graph_start_ || !mark || !connects || !latest) return false;
     const std::int64_t longest = longest_row_to_order_by(positions_);
     for (std::int64_t row = 0; row < state_.rows; ++row)
-      connects[row] = matrix_.length(row) <= longest && !repeats_row_before(row);
+      connects[row] = matrix_.length(row) <= longest && !repeats_other_row(row, latest);
     // A few rows of a tall matrix may show that a column meets all others: the rest isn't read then.
     const auto for_each_neighbour = [&](I vertex, const auto& visit) {
       mark[vertex] = vertex;
@@ -128,10 +129,15 @@ class analysis {
     return true;
   }
 
-  bool repeats_row_before(std::int64_t row) const {
-    if (row == 0 || matrix_.length(row) != matrix_.length(row - 1)) return false;
-    for (std::int64_t p = matrix_.begin(row), before = matrix_.begin(row - 1); p < matrix_.end(row); ++p) {
-      if (matrix_.column(p) != matrix_.column(before++)) return false;
+  // Equal rows share a place in `latest`, and few others do.
+  bool repeats_other_row(std::int64_t row, const workspace<I>& latest) const {
+    std::uint64_t hash = 0;
+    for (std::int64_t p = matrix_.begin(row); p < matrix_.end(row); ++p) hash += matrix_.column(p);
+    const std::uint64_t place = (hash * 0x9e3779b97f4a7c15 >> 32) * state_.rows >> 32;
+    const I other = std::exchange(latest[place], static_cast<I>(row));
+    if (other == no_node || matrix_.length(row) != matrix_.length(other)) return false;
+    for (std::int64_t p = matrix_.begin(row), q = matrix_.begin(other); p < matrix_.end(row); ++p) {
+      if (matrix_.column(p) != matrix_.column(q++)) return false;
     }
     return true;
   }
