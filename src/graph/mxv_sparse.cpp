@@ -52,7 +52,7 @@ kept_table multiply(const sparse_kernel& kernel, const vector_product& product) 
     made = new_table(size_for(0), kernel.result);
     if (made) kernel.fill(hash_table(*made), columns);
   } else {
-    constexpr double least_work = 0.01;  // products for each entry of a mask that is worth marking
+    constexpr double least_work = 0.05;  // products for each entry of a mask that is worth marking
     const vector_mask mask(*product.mask, product.how.complement);
     bool marks_first = false;
     if (!mask.is_full()) {
