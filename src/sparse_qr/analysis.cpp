@@ -120,12 +120,11 @@ class analysis {
     graph_ = workspace<I>(size);
     if (!graph_) return false;
     std::ranges::fill(mark, no_node);
-    for (I vertex = 0; vertex < positions_; ++vertex) {
-      I* const list = graph_.data() + graph_start_[vertex];
-      std::int64_t degree = 0;
-      for_each_neighbour(vertex, [&](I other) { list[degree++] = other; });
-      sparse::sort_row(list, degree);
-    }
+    // Neighbours list each other, so each list grows in order, and its start moves to where the next one begins.
+    for (I vertex = 0; vertex < positions_; ++vertex)
+      for_each_neighbour(vertex, [&](I other) { graph_[graph_start_[other]++] = vertex; });
+    std::copy_backward(graph_start_.begin(), graph_start_.end() - 1, graph_start_.end());
+    graph_start_[0] = 0;
     return true;
   }
 
