@@ -2,6 +2,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <numeric>
+
 #include "bench/random_graph.h"
 #include "ozr/service.h"
 
@@ -57,6 +59,32 @@ BENCHMARK(graph_times_dense_vector)
     ->ArgsProduct({{1, 8}, {10000, 100000}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+
+// The results lie at a regular distance, as in a plane of a grid.
+void graph_times_sparse_vector(benchmark::State& state) {
+  constexpr std::int32_t distance = 1024;
+  random_graph graph(false, 10000);
+  for (std::int32_t& column : graph.column) column *= distance;
+  const matrix a;
+  ozr_graph_matrix_set_csr_internal(a.handle, graph.vertices, distance * graph.vertices,
+                                    graph.row_start.data(), OZR_GRAPH_INT64, graph.column.data(),
+                                    OZR_GRAPH_INT32, graph.weight.data(), OZR_GRAPH_FP32);
+  std::vector<std::int32_t> listed(graph.vertices);
+  std::iota(listed.begin(), listed.end(), 0);
+  std::vector<float> values(graph.vertices, 1.5f);
+  ozr_graph_vector *x = nullptr, *w = nullptr;
+  ozr_graph_vector_create_internal(&x);
+  ozr_graph_vector_create_internal(&w);
+  ozr_graph_vector_set_sparse_internal(x, graph.vertices, graph.vertices, listed.data(), OZR_GRAPH_INT32,
+                                       values.data(), OZR_GRAPH_FP32);
+  for (auto _ : state) {
+    check(state, ozr_graph_vxm_internal(w, nullptr, 0, OZR_GRAPH_PLUS_TIMES_FP32, x, a.handle, nullptr,
+                                        OZR_GRAPH_WHOLE, OZR_GRAPH_AUTOMATIC));
+  }
+  ozr_graph_vector_destroy_internal(&x);
+  ozr_graph_vector_destroy_internal(&w);
+}
+BENCHMARK(graph_times_sparse_vector)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 void graph_triangles(benchmark::State& state) {
   random_graph lower(true);
