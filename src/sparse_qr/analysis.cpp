@@ -130,9 +130,10 @@ class analysis {
 
   // Equal rows share a place in `latest`, and few others do.
   bool repeats_other_row(std::int64_t row, const workspace<I>& latest) const {
+    constexpr std::uint64_t golden_ratio = 0x9e3779b97f4a7c15;  // of 2^64; the high bits of its multiples scatter
     std::uint64_t hash = 0;
     for (std::int64_t p = matrix_.begin(row); p < matrix_.end(row); ++p) hash += matrix_.column(p);
-    const std::uint64_t place = (hash * 0x9e3779b97f4a7c15 >> 32) * state_.rows >> 32;
+    const std::uint64_t place = (hash * golden_ratio >> 32) * state_.rows >> 32;
     const I other = std::exchange(latest[place], static_cast<I>(row));
     if (other == no_node || matrix_.length(row) != matrix_.length(other)) return false;
     for (std::int64_t p = matrix_.begin(row), q = matrix_.begin(other); p < matrix_.end(row); ++p) {
