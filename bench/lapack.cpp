@@ -26,6 +26,10 @@ const bool added = measure<double>({ozr_lapack_dgetrf, ozr_lapack_dgeqrf, ozr_la
                    measure<float>({ozr_lapack_sgetrf, ozr_lapack_sgeqrf}, "", {32, 100, 300, 1000}) &&
                    measure<ozr_complex8>({ozr_lapack_cgetrf, ozr_lapack_cgeqrf}, "", {32, 100, 300, 1000}) &&
                    measure<ozr_complex16>({ozr_lapack_zgetrf, ozr_lapack_zgeqrf}, "", {32, 100, 300, 1000}) &&
+                   measure<double>({.getrf = ozr_lapack_dgetrf,  // columns that meet in the caches
+                                    .geqrf = ozr_lapack_dgeqrf,
+                                    .ormqr = ozr_lapack_dormqr},
+                                   "", {512}) &&
                    measure<double>({.getrf = nullptr, .geqrf = nullptr, .ormqr_column = ozr_lapack_dormqr},
                                    "", {5, 10, 20}) &&
                    measure<double>({.getrf = nullptr,
