@@ -202,6 +202,35 @@ TEST(lapack, conversions_of_triangles_tell_what_does_not_fit) {
   }
 }
 
+TEST(lapack, systems_below_the_range_of_single_precision_are_solved_in_double) {
+  constexpr int64_t n = 2, one = 1;
+  int64_t pivots[n];
+  float narrow[n * (n + 1)];
+  ozr_complex8 narrow_complex[n * (n + 1)];
+  double norms[n];
+  const auto expect_solved = [](auto type, const auto& solve) {
+    const double size = 1e-44;
+    std::vector<decltype(type)> a = {2 * size, size, size, 2 * size}, b = {3, 3}, x(n), work(n);
+    int64_t iter = 0, info = 7;
+    solve(a.data(), b.data(), x.data(), work.data(), &iter, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LT(iter, 0);
+    for (const auto& element : x) EXPECT_LT(std::abs(element * size - 1.0), 1e-15);
+  };
+  expect_solved(double(), [&](auto* a, auto* b, auto* x, auto* work, auto... told) {
+    ozr_lapack_dsgesv(&n, &one, a, &n, pivots, b, &n, x, &n, work, narrow, told...);
+  });
+  expect_solved(double(), [&](auto* a, auto* b, auto* x, auto* work, auto... told) {
+    ozr_lapack_dsposv("U", &n, &one, a, &n, b, &n, x, &n, work, narrow, told...);
+  });
+  expect_solved(ozr_complex16(), [&](auto* a, auto* b, auto* x, auto* work, auto... told) {
+    ozr_lapack_zcgesv(&n, &one, a, &n, pivots, b, &n, x, &n, work, narrow_complex, norms, told...);
+  });
+  expect_solved(ozr_complex16(), [&](auto* a, auto* b, auto* x, auto* work, auto... told) {
+    ozr_lapack_zcposv("L", &n, &one, a, &n, b, &n, x, &n, work, narrow_complex, norms, told...);
+  });
+}
+
 TEST(lapack, tuning_answers_come_from_a_test_first_and_from_lapack_last) {
   const int64_t block_size = 1, longest_run = 17, n = 1000, none = -1;
   const auto ask = [&](const int64_t& query, const char* routine) {
