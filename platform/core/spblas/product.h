@@ -131,16 +131,18 @@ void add_unit_diagonal(const product<Matrix, T>& p, range rows, range columns) {
 
 template <flow Flow, bool ByRows, int Widest, class Matrix, class T>
 void multiply_strips(const product<Matrix, T>& p, range rows, range columns) {
+  // Elsewhere the compiler would round the last column in another way than it always has.
+  constexpr bool with_three = !is_complex<T> && !(ByRows && Flow == flow::gather);
   if constexpr (ByRows) {
     // All strips of one row or, where they share cache lines, of a few, then the next: M is fetched once.
     const int64_t few = columns.end - columns.begin > Widest ? 1 : 8;
     for (int64_t i = rows.begin; i < rows.end; i += few)
-      for_each_strip<Widest>(columns, [&]<int N>(int64_t column) {
+      for_each_strip<Widest, with_three>(columns, [&]<int N>(int64_t column) {
         multiply_strip<Flow, true, N>(p, {i, std::min(i + few, rows.end)}, column);
       });
   } else {
-    for_each_strip<Widest>(columns,
-                           [&]<int N>(int64_t column) { multiply_strip<Flow, false, N>(p, rows, column); });
+    for_each_strip<Widest, with_three>(
+        columns, [&]<int N>(int64_t column) { multiply_strip<Flow, false, N>(p, rows, column); });
   }
 }
 

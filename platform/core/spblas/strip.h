@@ -99,6 +99,37 @@ class strip {
   piece pieces_[pieces] = {};
 };
 
+// Three real elements: a strip of two and a single one, side by side.
+template <class T, bool Neighbours>
+class strip<T, 3, Neighbours> {
+ public:
+  static strip load(const T* from, int64_t step) {
+    return {two::load(from, step), one::load(from + 2 * (Neighbours ? 1 : step), step)};
+  }
+  void store(T* to, int64_t step) const {
+    first_.store(to, step);
+    last_.store(to + 2 * (Neighbours ? 1 : step), step);
+  }
+  void add(real_of<T> factor, const strip& other) {
+    first_.add(factor, other.first_);
+    last_.add(factor, other.last_);
+  }
+  void divide(T divisor) {
+    first_.divide(divisor);
+    last_.divide(divisor);
+  }
+
+  strip() = default;
+
+ private:
+  using two = spblas::strip<T, 2, Neighbours>;
+  using one = spblas::strip<T, 1, Neighbours>;
+  strip(const two& first, const one& last) : first_(first), last_(last) {}
+
+  two first_;
+  one last_;
+};
+
 // The sum of strips, each with a factor of its own. What real and imaginary parts of the factors contribute
 // is kept apart until the end: that saves an exchange of parts for each factor.
 template <class T, class Strip>
@@ -147,13 +178,15 @@ class addend {
   Strip values_, turned_;
 };
 
-// Calls body.operator()<N>(column) for strips that cover a range of columns, the widest first.
-template <int Widest, class Body>
+// Calls body.operator()<N>(column) for strips that cover a range of columns, the widest first. Each strip is a walk
+// through the matrix: WithThree, the last three columns share one.
+template <int Widest, bool WithThree, class Body>
 void for_each_strip(range columns, const Body& body) {
   for (; columns.end - columns.begin >= Widest; columns.begin += Widest)
     body.template operator()<Widest>(columns.begin);
   if constexpr (Widest > 1) {
-    if (columns.begin < columns.end) for_each_strip<Widest / 2>(columns, body);
+    constexpr int next = WithThree && Widest == 4 ? 3 : Widest == 3 ? 2 : Widest / 2;
+    if (columns.begin < columns.end) for_each_strip<next, WithThree>(columns, body);
   }
 }
 
