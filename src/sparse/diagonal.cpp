@@ -39,7 +39,7 @@ bool find_single_entries(storage_format format, storage<I>& of) {
   if (record.diag_pos) return !record.lower_end;
   if (!find_order(format, of)) return false;
   const row_view<I> rows(format, of);
-  workspace<I> diag_pos = storage_array<I>(rows.lines);
+  workspace<I> diag_pos(rows.lines);
   if (!diag_pos) return false;
   std::atomic<bool> are_single{true};
   for_row_ranges(
@@ -74,8 +74,7 @@ bool find_single_entries(storage_format format, storage<I>& of) {
 template <class I>
 status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
   if (record.diag_pos && record.lower_end && record.upper_start) return status::success;
-  workspace<I> diag_pos = storage_array<I>(rows.lines), lower_end = storage_array<I>(rows.lines),
-               upper_start = storage_array<I>(rows.lines);
+  workspace<I> diag_pos(rows.lines), lower_end(rows.lines), upper_start(rows.lines);
   if (!diag_pos || !lower_end || !upper_start) return status::no_memory;
   std::atomic<std::int64_t> missing{0};
   for_row_ranges(rows.lines, index_time(rows) - next_step_wait, [&](std::int64_t begin, std::int64_t end) {
@@ -103,7 +102,7 @@ status find_positions(const row_view<I>& rows, diagonal_record<I>& record) {
 template <class T, class I>
 workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>& record, const T* values) {
   const std::int64_t size = rows.entry_size;
-  workspace<T> entries = storage_array<T>(rows.lines * size);
+  workspace<T> entries(rows.lines * size);
   if (!entries) return entries;
   const work_time work = lines_time<T>(rows.lines, rows.lines * size) - next_step_wait;
   for_row_ranges(rows.lines, work, [&](std::int64_t begin, std::int64_t end) {
@@ -127,7 +126,7 @@ workspace<T> diagonal_entries(const row_view<I>& rows, const diagonal_record<I>&
 template <class T, class I>
 status invert_elements(const row_view<I>& rows, const T* entries, diagonal_record<I>& record) {
   const std::int64_t n = rows.block_size;
-  workspace<T> inverses = storage_array<T>(rows.lines * n);
+  workspace<T> inverses(rows.lines * n);
   if (!inverses) return status::no_memory;
   std::atomic<std::int64_t> zeros{0};
   const work_time work = lines_time<T>(rows.lines * n, 0) - next_step_wait;
@@ -152,8 +151,8 @@ template <class T, class I>
 status factor_blocks(const row_view<I>& rows, bool column_major, const T* entries,
                      diagonal_record<I>& record) {
   const std::int64_t n = rows.block_size, size = rows.entry_size;
-  workspace<T> factors = storage_array<T>(rows.lines * size);
-  workspace<std::int64_t> pivots = storage_array<std::int64_t>(rows.lines * n);
+  workspace<T> factors(rows.lines * size);
+  workspace<std::int64_t> pivots(rows.lines * n);
   if (!factors || !pivots) return status::no_memory;
   std::atomic<std::int64_t> singular{0};
   const work_time work = lines_time<T>(0, rows.lines * size * n);

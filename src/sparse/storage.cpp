@@ -95,7 +95,7 @@ status rearrange_lent_arrays(handle<I>& matrix) {
   record_owner<lent_values<I>> lent;
   if (!own.owns_arrays && own.values) {
     lent = new_record<lent_values<I>>();
-    if (lent) lent->position = storage_array<I>(lines.total()).release_to_owner();
+    if (lent) lent->position = workspace<I>(lines.total()).release_to_owner();
     if (!lent || !lent->position) return status::no_memory;
     lent->values = own.values;
     I* next = lent->position;

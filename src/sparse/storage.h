@@ -47,7 +47,8 @@ Result with_moved_element(element_code code, Result otherwise, const Function& f
                          [&]<class T>() { return function.template operator()<moved_element<sizeof(T)>>(); });
 }
 
-// Arrays that stay in a handle or go to a caller start on a page of their own.
+// Arrays of matrices, which callers may get, start on a page of their own. Nothing else in a handle does: small ones
+// would mostly consist of such pages, and their first touch may take longer than all calls.
 constexpr std::int32_t storage_alignment = 4096;
 template <class T>
 workspace<T> storage_array(std::int64_t count) {
@@ -68,7 +69,7 @@ using record_owner = std::unique_ptr<Record, record_releaser>;
 template <class Record>
 record_owner<Record> new_record() {
   static_assert(std::is_trivially_copyable_v<Record>);
-  Record* memory = storage_array<Record>(1).release_to_owner();
+  Record* memory = workspace<Record>(1).release_to_owner();
   return record_owner<Record>(memory ? new (memory) Record{} : nullptr);
 }
 

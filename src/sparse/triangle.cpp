@@ -125,7 +125,7 @@ status build_triangle(const handle<I>& matrix, bool lower, record_owner<storage<
 
   const std::int64_t entries = 2 * std::int64_t{picked.row_start[n]} + n;
   record_owner<storage<I>> copy = new_storage<I>();
-  workspace<I> diag_pos = storage_array<I>(n);
+  workspace<I> diag_pos(n);
   if (!copy || !diag_pos || !joined.allocate(n, entries, size, values != nullptr)) return status::no_memory;
   const line_arrays<I, T>& left = lower ? picked : mirrored;
   const line_arrays<I, T>& right = lower ? mirrored : picked;

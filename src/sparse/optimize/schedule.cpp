@@ -331,7 +331,7 @@ std::int64_t threads_for(const draft<I>& made) {
 template <class I>
 class joined_arrays {
  public:
-  explicit joined_arrays(std::int64_t size) : block_(storage_array<I>(size)), next_(block_.data()) {}
+  explicit joined_arrays(std::int64_t size) : block_(size), next_(block_.data()) {}
   explicit operator bool() const { return static_cast<bool>(block_); }
   I* add(std::int64_t count) { return std::exchange(next_, next_ + count); }
   I* add(const I* from, std::int64_t count) {

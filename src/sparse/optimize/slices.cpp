@@ -118,8 +118,8 @@ status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_
   if (count == 0 || count * groups > entries) return status::success;
 
   long_rows<I>& apart = packed.apart;
-  apart.rows = storage_array<I>(count + count * groups + 1).release_to_owner();
-  apart.sums = storage_array<T>(count * groups).release_to_owner();
+  apart.rows = workspace<I>(count + count * groups + 1).release_to_owner();
+  apart.sums = workspace<T>(count * groups).release_to_owner();
   if (!apart.rows || !apart.sums) return status::no_memory;
   for (std::int64_t row = 0; row < rows; ++row) {
     if (is_long(row)) apart.rows[apart.count++] = static_cast<I>(row);
@@ -143,8 +143,8 @@ status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_
   };
   for_long_rows([&](std::int64_t, std::int64_t cell) { ++start[cell + 1]; });
   std::partial_sum(start, start + count * groups + 1, start);
-  workspace<I> col_index = storage_array<I>(start[count * groups]);
-  workspace<T> values = storage_array<T>(start[count * groups]);
+  workspace<I> col_index(start[count * groups]);
+  workspace<T> values(start[count * groups]);
   const workspace<I> next(count * groups);
   if (!col_index || !values || !next) return status::no_memory;
   std::copy_n(start, count * groups, next.data());
@@ -313,7 +313,7 @@ status pack_side(const solve_schedule<I>& schedule, bool lower, const triangle_r
   const status taken_out = keep_apart(schedule, lower, side, packed);
   if (taken_out != status::success) return taken_out;
   const std::int64_t count = schedule.group_first_slice[schedule.group_count];
-  workspace<slice<I>> slices = storage_array<slice<I>>(count + 1);
+  workspace<slice<I>> slices(count + 1);
   if (!slices) return status::no_memory;
   slice_walk(schedule, [&](std::int64_t number, const range& rows, std::int64_t group) {
     slices[number] = slice_entries(schedule, packed.apart, side, lower, rows, group).measure();
@@ -321,8 +321,8 @@ status pack_side(const solve_schedule<I>& schedule, bool lower, const triangle_r
   slices[count] = {};
   if (!place_slices(slices)) return status::no_memory;
 
-  workspace<I> col_index = storage_array<I>(slices[count].first_index);
-  workspace<T> values = storage_array<T>(slices[count].first_slot * packed_height);
+  workspace<I> col_index(slices[count].first_index);
+  workspace<T> values(slices[count].first_slot * packed_height);
   if (!col_index || !values) return status::no_memory;
   slice_walk(schedule, [&](std::int64_t number, const range& rows, std::int64_t group) {
     const slice<I>& own = slices[number];

@@ -245,11 +245,11 @@ status prepare_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how
 template <class T, class I>
 bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedule<I>& schedule) {
   if (!schedule.work_vector)
-    schedule.work_vector = storage_array<T>(work_elements(matrix, schedule)).release_to_owner();
+    schedule.work_vector = workspace<T>(work_elements(matrix, schedule)).release_to_owner();
   if (!schedule.work_vector) return false;
   const T* const inverse = inverse_diagonal<T>(matrix, how);
   if (!schedule.row_place || !inverse || schedule.inverse) return true;
-  workspace<T> renumbered = storage_array<T>(matrix.rows);
+  workspace<T> renumbered(matrix.rows);
   if (!renumbered) return false;
   copy_to_places(schedule, inverse, renumbered.data());
   schedule.inverse = renumbered.release_to_owner();
