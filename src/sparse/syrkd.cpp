@@ -13,9 +13,15 @@ void multiply_transposed(const gram_product<T, I>& product) {
   // Every piece looks at all indices of A, so there are few. With two a thread, the longest takes no more
   // than a thread's share of a triangle.
   constexpr std::int64_t pieces_per_thread = 2;
-  const std::int64_t n = product.columns;
-  const std::int64_t threads =
-      threads_worth(lines_time<T>(0, product.a.total() + n * n / 2), result_parts(n));
+  // What a thread's looks at an entry take, in products. Short rows don't make up for that.
+  constexpr std::int64_t looks = 8;
+  const std::int64_t n = product.columns, most = result_parts(n);
+  std::int64_t shared = n * n / 2;
+  for (std::int64_t line = 0; most > 1 && line < product.a.lines; ++line) {
+    const std::int64_t length = product.a.length(line);
+    shared += length * (length + 1) / 2 - looks * length;
+  }
+  const std::int64_t threads = threads_worth(lines_time<T>(0, shared), most);
   if (threads == 1) return core::run(product, 0, n);
   const std::int64_t pieces = std::min(n, pieces_per_thread * threads);
   parallel_pieces(threads, pieces, [&](std::int64_t piece) {
