@@ -63,7 +63,7 @@ std::int64_t find_blocks(const sparse::row_view<Int>& a, double slack, Int* row_
   const auto joins = [&](std::int64_t row) {
     const double above = symmetric.length(row - 1), own = symmetric.length(row);
     return above > 0 && own > 0 && std::abs(own - above) / above <= slack &&
-           (above - common_with_previous(symmetric, row)) / above <= slack;
+           (above - common_columns(symmetric, row - 1, row)) / above <= slack;
   };
   return group_rows(n, joins, row_to_block);
 }

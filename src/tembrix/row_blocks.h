@@ -10,12 +10,11 @@
 
 namespace ozr::tembrix {
 
-// How many columns a row has in common with the one before it. Both ascend.
+// How many columns a row has in common with one above it. Both ascend.
 template <class Int>
-std::int64_t common_with_previous(const sparse::row_view<Int>& rows, std::int64_t row) {
+std::int64_t common_columns(const sparse::row_view<Int>& rows, std::int64_t upper, std::int64_t row) {
   std::int64_t common = 0;
-  for (std::int64_t p = rows.begin(row - 1), q = rows.begin(row);
-       p < rows.end(row - 1) && q < rows.end(row);) {
+  for (std::int64_t p = rows.begin(upper), q = rows.begin(row); p < rows.end(upper) && q < rows.end(row);) {
     const std::int64_t above = rows.column(p), own = rows.column(q);
     common += above == own;
     p += above <= own;

@@ -160,6 +160,16 @@ TEST(Door, SolvesMatricesWithoutTheRegularityOfAGrid) {
   }
 }
 
+TEST(Door, GroupsOnlyRowsThatAreAlikeToAllOfTheirGroup) {
+  // Each row of the chain is alike to the one before it, and so are the lone rows. As two groups they'd fill 40 GB.
+  real_matrix a(2, 100'000);
+  for (int i = 1; i < 50'000; ++i) a.set(i, i - 1, -1);
+  a.dominate();
+  real_door d(a);
+  d.control[OZR_TEMBRIX_BLOCKS] = -60;
+  EXPECT_TRUE(d.solves(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+}
+
 TEST(Door, KeepsSeveralFactorsAndLosesOnlyTheOneThatFails) {
   const auto first = real_matrix::grid(2, 9, 8), second = real_matrix::grid(2, 9, 8, 1, 1, 0, 2);
   real_door d(first);

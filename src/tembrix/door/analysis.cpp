@@ -107,7 +107,7 @@ workspace<Int> group_rows(const pattern<Int>& matrix, int64_t similarity, const 
   words[control::partial_solve] = marks != nullptr;
   record.control = words;
   record.row_marker = const_cast<Int*>(marks);
-  run(switch_to_blocks<Int>);
+  run(switch_to_blocks<Int>, block_rule::alike_to_first);
   record.control = nullptr;
   workspace<Int> partition = needed<Int>(record.dimension + 1);
   std::copy_n(record.block_partition, partition.size(), partition.data());

@@ -9,8 +9,11 @@ namespace ozr::tembrix {
 
 template <class Int>
 std::int64_t make_graph(const record_ranks<Int>& ranks, core::record_allocator<Int> allocate);
+// Rows that are each alike to the one before can differ a lot from end to end: a whole band joins, and so do all
+// rows without neighbours. Where blocks are to be factorised, their rows must be alike to the first one, too.
+enum class block_rule { alike_to_previous, alike_to_first };
 template <class Int>
-std::int32_t switch_to_blocks(const record_ranks<Int>& ranks);
+std::int32_t switch_to_blocks(const record_ranks<Int>& ranks, block_rule rule);
 template <class Int>
 std::int32_t make_full_pattern(const record_ranks<Int>& ranks);
 

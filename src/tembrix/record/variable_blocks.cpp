@@ -34,6 +34,22 @@ struct whole_rows {
   }
 };
 
+// The share of the columns that a row has in common with one above it. Each row's diagonal counts as one of its
+// columns, but in the divisor only where `counts_own` says so.
+template <class Int>
+double likeness(const sparse::row_view<Int>& graph, std::int64_t upper, std::int64_t row, bool counts_own) {
+  const auto lists = [&](std::int64_t line, std::int64_t column) {
+    return std::binary_search(graph.col_index + graph.begin(line), graph.col_index + graph.end(line), column);
+  };
+  const std::int64_t matches = common_columns(graph, upper, row) + lists(upper, row) + lists(row, upper);
+  return static_cast<double>(matches) / (std::max(graph.length(upper), graph.length(row)) + counts_own);
+}
+
+template <class Int>
+double least_likeness(const record_ranks<Int>& ranks) {
+  return -static_cast<double>(ranks.record.control[control::blocks]) / 100;
+}
+
 template <class Int>
 bool joins_previous(const record_ranks<Int>& ranks, const sparse::row_view<Int>& graph, std::int64_t row) {
   const pds_factor_record<Int>& record = ranks.record;
@@ -47,16 +63,9 @@ bool joins_previous(const record_ranks<Int>& ranks, const sparse::row_view<Int>&
   const std::int64_t shorter = std::min(graph.length(row - 1), graph.length(row));
   const std::int64_t longer = std::max(graph.length(row - 1), graph.length(row));
   if (shorter == 0) return longer == 0;
-  const double threshold = -static_cast<double>(record.control[control::blocks]) / 100;
-  if (static_cast<double>(shorter) / longer < threshold) return false;
-
-  // Each row's diagonal counts as one of its columns. At a seam it is left out of the divisor, so that blocks
-  // depend on who holds the rows.
-  const auto lists = [&](std::int64_t line, std::int64_t column) {
-    return std::binary_search(graph.col_index + graph.begin(line), graph.col_index + graph.end(line), column);
-  };
-  const std::int64_t matches = common_with_previous(graph, row) + lists(row - 1, row) + lists(row, row - 1);
-  return static_cast<double>(matches) / (seams > 0 ? longer : longer + 1) >= threshold;
+  if (static_cast<double>(shorter) / longer < least_likeness(ranks)) return false;
+  // At a seam the diagonal is left out of the divisor, so that blocks depend on who holds the rows.
+  return likeness(graph, row - 1, row, seams == 0) >= least_likeness(ranks);
 }
 
 // A block pattern on its way into the record.
@@ -95,7 +104,7 @@ void save_row_level(pds_factor_record<Int>& record) {
 }  // namespace
 
 template <class Int>
-std::int32_t switch_to_blocks(const record_ranks<Int>& ranks) {
+std::int32_t switch_to_blocks(const record_ranks<Int>& ranks, block_rule rule) {
   pds_factor_record<Int>& record = ranks.record;
   const std::int64_t n = record.dimension;
   whole_rows<Int> graph, input;
@@ -106,8 +115,15 @@ std::int32_t switch_to_blocks(const record_ranks<Int>& ranks) {
 
   record_array<Int> row_to_block, prefix, partition, mark;
   if (!(row_to_block = ranks.template array<Int>(n + 1))) return step_status::no_memory;
-  const std::int64_t blocks = row_to_block[n] = group_rows(
-      n, [&](std::int64_t row) { return joins_previous(ranks, graph.rows, row); }, row_to_block.data());
+  std::int64_t first = 0;
+  const auto joins = [&](std::int64_t row) {
+    const bool alike = joins_previous(ranks, graph.rows, row) &&
+                       (rule == block_rule::alike_to_previous ||
+                        likeness(graph.rows, first, row, true) >= least_likeness(ranks));
+    if (!alike) first = row;
+    return alike;
+  };
+  const std::int64_t blocks = row_to_block[n] = group_rows(n, joins, row_to_block.data());
   if (!(prefix = ranks.template array<Int>(ranks.size() + 1)) ||
       !(partition = ranks.template array<Int>(blocks + 1)) || !(mark = ranks.template array<Int>(blocks)))
     return step_status::no_memory;
@@ -148,12 +164,14 @@ std::int32_t switch_to_blocks(const record_ranks<Int>& ranks) {
   return 0;
 }
 
-#define OZR_INSTANTIATE(w, Int) template std::int32_t switch_to_blocks(const record_ranks<Int>&);
+#define OZR_INSTANTIATE(w, Int) template std::int32_t switch_to_blocks(const record_ranks<Int>&, block_rule);
 OZR_FOR_TEMBRIX_WIDTHS(OZR_INSTANTIATE)
 
-#define OZR_EXPORT(b, Int, R)                                                            \
-  OZR_EXPORT_STEP(ozr_pds_##b##pds_create_vbsr_omp, in_core, Int, switch_to_blocks<Int>) \
-  OZR_EXPORT_STEP(ozr_cpds_##b##create_vbsr_omp, distributed, Int, switch_to_blocks<Int>)
+#define OZR_EXPORT(b, Int, R)                                                             \
+  OZR_EXPORT_STEP(ozr_pds_##b##pds_create_vbsr_omp, in_core, Int, switch_to_blocks<Int>,  \
+                  block_rule::alike_to_previous)                                          \
+  OZR_EXPORT_STEP(ozr_cpds_##b##create_vbsr_omp, distributed, Int, switch_to_blocks<Int>, \
+                  block_rule::alike_to_previous)
 OZR_FOR_TEMBRIX_BUILDS(OZR_EXPORT)
 
 }  // namespace ozr::tembrix

@@ -73,7 +73,7 @@ class record_analyser {
   void group_rows() {
     r.row_marker = const_cast<Int*>(marks_);
     r.control[control::partial_solve] = marks_ != nullptr;
-    step(switch_to_blocks<Int>);
+    step(switch_to_blocks<Int>, block_rule::alike_to_first);
     r.row_marker = nullptr;
     r.vbsr_marker = 1;
   }
