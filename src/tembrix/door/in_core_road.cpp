@@ -26,7 +26,7 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
     arguments.schedule = reached.data();
     arguments.scheduled = reached.size();
   }
-  factorise_by_queue(arguments, given.structure.suits_team ? machine_cores() : 1);
+  factorise_by_queue(arguments, given.structure.suits_team ? thread_budget() : 1);
   fail_unless(error == 0, error_of_launcher(error));
   if (arguments.scheduled == 0) return;
   pivot_counts all;
