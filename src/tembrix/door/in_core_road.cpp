@@ -37,14 +37,22 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
 
 namespace {
 
-// The threads that a solve is worth. They meet on every level of the tree, on both ways. A meeting takes as long as the
+// Whether each thread takes some of the columns, in place of branches of the tree. Then none waits for others, but each
+// reads the whole factor, which must lie in a cache for that.
+template <class T, class Int>
+bool shares_columns(const analysis<Int>& s, int64_t columns) {
+  constexpr int64_t most_bytes = 10'000'000;  // of L; measured: from about here on the tree is as fast
+  return columns > 1 && s.lower_pointer[s.n] * int64_t{sizeof(T)} <= most_bytes;
+}
+
+// The threads that a solve is worth. By the tree they meet on every level, on both ways. A meeting takes as long as the
 // start of six, as they also hand over what they have added up; measured.
 template <class T, class Int>
-int64_t solving_threads(const analysis<Int>& s, bool has_u, int64_t columns) {
-  const int64_t entries = s.lower_pointer[s.n] * (has_u ? 1 : 2);  // read in all
-  const work_time work = columns * lines_time<T>(2 * s.n, entries),
-                  meetings = 2 * 6 * s.subtrees().levels() * thread_start;
-  return threads_worth(work, thread_budget(), meetings);
+int64_t solving_threads(const analysis<Int>& s, int64_t columns) {
+  const int64_t entries = 2 * s.lower_pointer[s.n],  // read in all
+      meetings = shares_columns<T>(s, columns) ? 1 : 2 * s.subtrees().levels();
+  return threads_worth(columns * lines_time<T>(2 * s.n, entries), thread_budget(),
+                       meetings * 6 * thread_start);
 }
 
 }  // namespace
@@ -55,7 +63,8 @@ void solve_in_core(const problem<T, Int>& given, const kept_factor<T, Int>& kept
   const analysis<Int>& s = given.structure;
   const factor_view<T, Int> factor = given.view(kept);
   solver_words words = given.words(kept.form);
-  words.thread_count = solving_threads<T>(s, factor.upper, request.columns);
+  words.thread_count = solving_threads<T>(s, request.columns);
+  words.serial_switch = shares_columns<T>(s, request.columns);
   words.solve_stage = request.stage;
   words.solve_op = op_of_control(request.op);
   const pds_partial_solve partial{{}, request.partial_mode, request.partial_mode != 0 ? s.trailing_size : 0};
