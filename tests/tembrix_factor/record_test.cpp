@@ -110,7 +110,7 @@ TEST(Record, FailuresAreTheStatus) {
   EXPECT_TRUE(r.is_factorised());
 
   r.files[0].emplace();
-  const tembrix::panel_reader<double, std::int64_t> panels(r.record, {});
+  const tembrix::panel_reader<double, std::int64_t> panels(r.record, {}, {1, 1});
   panels.panel(1);
   EXPECT_EQ(panels.status(), -62) << "an empty file";
 }

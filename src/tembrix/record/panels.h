@@ -1,6 +1,7 @@
 // The panels of a factor record, whether its factor lies in memory or in the core's two stores.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "common/core/record_services.h"
@@ -85,6 +86,7 @@ class record_panels {
 
   const factor_shape<Int>& shape() const { return view_; }
 
+  bool has(std::int64_t s) const { return !stored_ || (s >= run_.first && s <= run_.last); }
   // Says which run the buffers hold, or are to hold.
   void hold(supernode_range run) {
     if (stored_) run_ = run;
@@ -120,23 +122,46 @@ class record_panels {
   supernode_range run_;
 };
 
-// The panels of a region for the sweeps: out of core each is read when it is asked for, and is good until the
-// next. What comes after a failure to read is of no use, but does no harm.
+// The panels of a region for the sweeps: out of core each is read when it is asked for, together with those behind it on
+// the way of the sweep, and is good until the next. What comes after a failure to read is of no use, but does no harm.
 template <class T, class Int>
 class panel_reader {
  public:
-  panel_reader(const pds_factor_record<Int>& record, store_region region) : panels_(record, region) {}
+  // Only panels of one range are asked for.
+  panel_reader(const pds_factor_record<Int>& record, store_region region, supernode_range of)
+      : panels_(record, region), left_(of), budget_(is_out_of_core(record) ? record.ooc->budget : 0) {}
 
   const factor_shape<Int>& shape() const { return panels_.shape(); }
   tembrix::panel<T, Int> panel(std::int64_t s) const {
-    keep_first(status_, panels_.read({s, s}));
+    if (!panels_.has(s)) keep_first(status_, panels_.read(run_with(s)));
     return panels_.panel(s);
   }
   // 0, or the code of the file's first failure.
   std::int64_t status() const { return status_; }
 
  private:
+  // The first panel that is asked for lies at an end of the range.
+  supernode_range run_with(std::int64_t s) const {
+    constexpr std::int64_t most_values =
+        1 << 15;  // worth a call of the store, and still in a cache when they are used
+    const std::int64_t room = std::min(most_values, budget_);
+    const auto values = [&](std::int64_t first, std::int64_t last) {
+      return shape().lower_offset(last + 1) - shape().lower_offset(first);
+    };
+    supernode_range run{s, s};
+    if (s == left_.first) {
+      while (run.last < left_.last && values(s, run.last + 1) <= room) ++run.last;
+      left_.first = run.last + 1;
+    } else {
+      while (run.first > left_.first && values(run.first - 1, s) <= room) --run.first;
+      left_.last = run.first - 1;
+    }
+    return run;
+  }
+
   mutable record_panels<T, Int> panels_;
+  mutable supernode_range left_;
+  std::int64_t budget_;
   mutable std::int64_t status_ = 0;
 };
 

@@ -78,7 +78,8 @@ class record_solve {
   }
 
   void sweep(const tree_level<Int>& level, store_region region, direction way) {
-    const panel_reader<T, Int> panels(record_, region);
+    const supernode_range solved = solved_supernodes(record_);
+    const panel_reader<T, Int> panels(record_, region, level.own() & solved);
     const workspace<T> scratch(solve_scratch_length(shape_, level) * x_.count);
     if (!level.members.all(static_cast<bool>(scratch))) return note(step_status::no_memory);
 
@@ -87,8 +88,7 @@ class record_solve {
                                                : backward_level<panel_reader<T, Int>, T, Int>;
     const range rows{0, x_.ld};
     if (conjugates(op)) conjugate_rows(x_, rows);
-    const std::int64_t outcome =
-        run(level, panels, form_, transposes(op), x_, scratch.data(), solved_supernodes(record_));
+    const std::int64_t outcome = run(level, panels, form_, transposes(op), x_, scratch.data(), solved);
     if (conjugates(op)) conjugate_rows(x_, rows);
     note(panels.status());
     note(outcome);
@@ -107,7 +107,7 @@ class record_solve {
 
   void solve_with_d(int level, supernode_range of) {
     const panel_reader<T, Int> panels(record_,
-                                      ranks_.is_distributed ? region_of(record_, level) : store_region{});
+                                      ranks_.is_distributed ? region_of(record_, level) : store_region{}, of);
     const bool conjugated =
         conjugates(solve_operation(form_, op_of_control(record_.control[control::solve_op])));
     if (conjugated) conjugate_rows(x_, shape_.rows_of(of));
