@@ -42,6 +42,13 @@ class panel_strips {
   std::int64_t count_;
 };
 
+// So many elements, and what fills their last line of the cache. Threads that write to one line wait for each other.
+template <class T>
+constexpr std::int64_t whole_lines(std::int64_t elements) {
+  constexpr std::int64_t line = 64 / sizeof(T);
+  return (elements + line - 1) / line * line;
+}
+
 }  // namespace
 
 // A node of the tree, or without one a share of the columns.
@@ -65,7 +72,7 @@ solve_schedule<T, Int>::solve_schedule(const factor_view<const T, Int>& factor, 
       tree_(tree),
       at_once_(columns),
       threads_(threads),
-      scratch_rows_(factor.most_rows_below(factor.all())),
+      scratch_rows_(whole_lines<T>(factor.most_rows_below(factor.all()))),
       spilt_rows_{factor.order(), factor.order()} {
   const std::int64_t leaves = tree.map.leaves;
   for (std::int64_t level = 1; level < tree.map.levels(); ++level) {
