@@ -38,11 +38,12 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
 namespace {
 
 // Whether each thread takes some of the columns, in place of branches of the tree. Then none waits for others, but each
-// reads the whole factor, which must lie in a cache for that.
+// goes through all supernodes, and reads the whole factor, which must lie in a cache for that.
 template <class T, class Int>
 bool shares_columns(const analysis<Int>& s, int64_t columns) {
-  constexpr int64_t most_bytes = 10'000'000;  // of L; measured: from about here on the tree is as fast
-  return columns > 1 && s.lower_pointer[s.n] * int64_t{sizeof(T)} <= most_bytes;
+  constexpr int64_t most_supernodes = 1000, most_bytes = 10'000'000;  // of L; measured
+  return columns > 1 && s.supernode_count <= most_supernodes &&
+         s.lower_pointer[s.n] * int64_t{sizeof(T)} <= most_bytes;
 }
 
 // The threads that a solve is worth. By the tree they meet on every level, on both ways. A meeting takes as long as the
