@@ -142,8 +142,8 @@ class panel_reader {
  private:
   // The first panel that is asked for lies at an end of the range.
   supernode_range run_with(std::int64_t s) const {
-    constexpr std::int64_t most_values =
-        1 << 15;  // worth a call of the store, and still in a cache when they are used
+    // Worth a call of the store, and still in a cache when they are used.
+    constexpr std::int64_t most_values = 1 << 15;
     const std::int64_t room = std::min(most_values, budget_);
     const auto values = [&](std::int64_t first, std::int64_t last) {
       return shape().lower_offset(last + 1) - shape().lower_offset(first);
