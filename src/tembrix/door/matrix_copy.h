@@ -21,24 +21,17 @@
 
 namespace ozr::tembrix::door {
 
-// The parts in which to go through columns of `rows` rows: more than one where threads pay.
-inline int64_t parts_of_columns(int64_t columns, int64_t rows) {
-  const work_time work = lines_time(rows * columns, 0);
-  return columns > 1 && is_worth_threads(work)
-             ? threads_worth(work, std::min<int64_t>(columns, thread_budget()))
-             : 1;
-}
-// Calls body(column, part), each part on a thread of its own.
-template <class Body>
-void for_columns_in_parts(int64_t columns, int64_t parts, const Body& body) {
-  parallel_run(parts, [&](int64_t part) {
-    const range mine = share(part, parts, columns);
-    for (int64_t j = mine.begin; j < mine.end; ++j) body(j, part);
-  });
-}
+// Calls body(j) for columns of `rows` rows, on several threads where that pays.
 template <class Body>
 void for_each_column(int64_t columns, int64_t rows, const Body& body) {
-  for_columns_in_parts(columns, parts_of_columns(columns, rows), [&](int64_t j, int64_t) { body(j); });
+  const work_time work = lines_time(rows * columns, 0);
+  const int64_t parts = columns > 1 && is_worth_threads(work)
+                            ? threads_worth(work, std::min<int64_t>(columns, thread_budget()))
+                            : 1;
+  parallel_run(parts, [&](int64_t part) {
+    const range mine = share(part, parts, columns);
+    for (int64_t j = mine.begin; j < mine.end; ++j) body(j);
+  });
 }
 
 // Square, or some rows of a square, in compressed rows from 0; each row ascends and has no repeats.
@@ -214,22 +207,23 @@ struct sparse_matrix {
   // r = b - op(A) x, and in `sizes` the sums of the moduli of its terms, |b| + |op(A)| |x|.
   void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const T* b, const T* x, T* r,
                 real_of<T>* sizes) const {
-    const int64_t n = rows.rows, parts = parts_of_columns(columns, n);
+    const int64_t n = rows.rows;
     const bool by_rows = op == ozr::operation::plain || (!whole && !is_complex<T>);
-    const workspace<sum_of_terms> sums = needed<sum_of_terms>(by_rows && !whole ? parts * n : 0);
-    for_columns_in_parts(columns, parts, [&](int64_t c, int64_t part) {
+    // Several columns would drive each other out of the cache.
+    const workspace<sum_of_terms> sums = needed<sum_of_terms>(by_rows && !whole && columns == 1 ? n : 0);
+    for_each_column(columns, n, [&](int64_t c) {
       const T *const given = b + c * n, *const known = x + c * n;
       T* const rest = r + c * n;
       real_of<T>* const size = sizes + c * n;
-      if (!by_rows) {
-        std::copy_n(given, n, rest);
-        std::transform(given, given + n, size, size_of_term<T>);
-        subtract_entries(op, known, rest, size);
-      } else if (whole) {
-        subtract_rows(order, known, given, rest, size);
-      } else {
-        subtract_both_triangles(order, known, given, &sums[part * n], rest, size);
+      if (by_rows && whole) return subtract_rows(order, known, given, rest, size);
+      if (by_rows && columns == 1) {
+        std::uninitialized_copy_n(given, n, sums.data());
+        return subtract_both_triangles(order, known, sums_side_by_side{sums.data(), rest, size});
       }
+      std::copy_n(given, n, rest);
+      std::transform(given, given + n, size, size_of_term<T>);
+      by_rows ? subtract_both_triangles(order, known, sums_apart{rest, size})
+              : subtract_entries(op, known, rest, size);
     });
   }
 
@@ -243,15 +237,37 @@ struct sparse_matrix {
   }
 
  private:
-  // An element of r and its size, side by side as terms for them come at random: that takes one line of the cache.
+  // An element of r and its size.
   struct sum_of_terms {
     T rest;
     real_of<T> size;
 
-    explicit sum_of_terms(T first) : rest(first), size(size_of_term(first)) {}
+    explicit sum_of_terms(T first) : sum_of_terms(first, size_of_term(first)) {}
+    sum_of_terms(T rest, real_of<T> size) : rest(rest), size(size) {}
     void subtract(T term) {
       rest -= term;
       size += size_of_term(term);
+    }
+  };
+  // All of them, while terms come in at random.
+  struct sums_apart {
+    T* __restrict r;
+    real_of<T>* __restrict sizes;
+
+    sum_of_terms get(int64_t i) const { return {r[i], sizes[i]}; }
+    void set(int64_t i, sum_of_terms sum) const { r[i] = sum.rest, sizes[i] = sum.size; }
+    void finish(range) const {}
+  };
+  // Side by side, a sum takes one line of the cache.
+  struct sums_side_by_side {
+    sum_of_terms* __restrict sums;
+    T* r;
+    real_of<T>* sizes;
+
+    sum_of_terms get(int64_t i) const { return sums[i]; }
+    void set(int64_t i, sum_of_terms sum) const { sums[i] = sum; }
+    void finish(range done) const {
+      for (int64_t i = done.begin; i < done.end; ++i) r[i] = sums[i].rest, sizes[i] = sums[i].size;
     }
   };
 
@@ -267,28 +283,26 @@ struct sparse_matrix {
     }
   }
   // The diagonal is the first entry of its row. Rows get no terms from the blocks after theirs.
-  void subtract_both_triangles(const rows_by_length& order, const T* __restrict x, const T* b,
-                               sum_of_terms* __restrict sums, T* r, real_of<T>* sizes) const {
-    std::uninitialized_copy_n(b, rows.rows, sums);
+  template <class Sums>
+  void subtract_both_triangles(const rows_by_length& order, const T* __restrict x, const Sums sums) const {
     for (int64_t begin = 0; begin < rows.rows; begin += rows_by_length::block) {
       const int64_t end = std::min(begin + rows_by_length::block, rows.rows);
       for (int64_t place = begin; place < end; ++place) {
         const int64_t i = order[place];
         Int k = rows.row_start[i];
         const T own = x[i];
-        sum_of_terms sum = sums[i];
+        sum_of_terms sum = sums.get(i);
         sum.subtract(values[k] * own);
         for (++k; k < rows.row_start[i + 1]; ++k) {
           const Int j = rows.col_index[k];
           sum.subtract(values[k] * x[j]);
-          sums[j].subtract(mirror(values[k], sign) * own);
+          sum_of_terms mirrored = sums.get(j);
+          mirrored.subtract(mirror(values[k], sign) * own);
+          sums.set(j, mirrored);
         }
-        sums[i] = sum;
+        sums.set(i, sum);
       }
-      for (int64_t i = begin; i < end; ++i) {
-        r[i] = sums[i].rest;
-        sizes[i] = sums[i].size;
-      }
+      sums.finish({begin, end});
     }
   }
 };
