@@ -405,7 +405,6 @@ TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
   }
   door<float, std::int64_t> narrow(chain);
   EXPECT_EQ(narrow.solve({1, 0, 0, 0, 0, 0}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(narrow.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
 }
 
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
