@@ -44,7 +44,10 @@ status set_arrays(matrix* of, compressed_form::side_type side, std::int64_t rows
                   void* pointers, type_code pointer_type, void* indices, type_code index_type, void* values,
                   type_code value_type) {
   if (!of) return status::null_handle;
-  if (rows < 1 || columns < 1) return status::invalid;
+  if (rows < 1 || columns < 1 || (pointers && !is_index(pointer_type)) ||
+      (indices && !is_index(index_type))) {
+    return status::invalid;
+  }
   const compressed_form form(*of, side);
   const bool is_resized = rows != of->rows || columns != of->columns;
   const bool replaces =
@@ -55,13 +58,9 @@ status set_arrays(matrix* of, compressed_form::side_type side, std::int64_t rows
   if (pointers || indices) form.drop_derived();
   if (pointers) {
     form.pointers.borrow(pointers, pointer_type);
-    if (!is_index(pointer_type)) return status::invalid;
     of->entries = form.start(form.lines()) - form.start(0);
   }
-  if (indices) {
-    form.indices.borrow(indices, index_type);
-    if (!is_index(index_type)) return status::invalid;
-  }
+  if (indices) form.indices.borrow(indices, index_type);
   if (form.indices.type() == type_code::int32) {
     form.narrow_indices.borrow(form.indices.data(), type_code::int32);
   }
@@ -130,13 +129,10 @@ status get_property(matrix* of, std::int32_t property, void* result) {
 
 status set_dense(vector* of, std::int64_t length, void* values, type_code type) {
   if (!of) return status::null_handle;
-  if (length < 1) return status::invalid;
-  of->length = length;
-  of->entries = length;
-  of->storage = dense;
-  if (!values) return status::invalid;
+  if (length < 1 || !values) return status::invalid;
+  of->length = of->entries = length;
   of->values.borrow(values, type);
-  of->format = dense;
+  of->storage = of->format = dense;
   return status::success;
 }
 

@@ -17,11 +17,7 @@ status answer_for(std::initializer_list<status> sides) {
 
 status check_operands(const line_operand& left, const line_operand& right) {
   const compressed_form a = left.source(), b = right.source();
-  for (const auto& [operand, form] : {std::pair{&left.from, &a}, std::pair{&right.from, &b}}) {
-    if (!operand->can_read(*form) || !is_index(form->pointers.type()) || !is_index(form->indices.type())) {
-      return status::invalid;
-    }
-  }
+  if (!left.from.can_read(a) || !right.from.can_read(b)) return status::invalid;
   const bool both_read = !left.from.values_ignored && !right.from.values_ignored;
   const bool agree = a.pointers.type() == b.pointers.type() && a.indices.type() == b.indices.type() &&
                      (!both_read || a.values.type() == b.values.type());

@@ -173,9 +173,7 @@ status multiply_dense(const dense_kernels& kernels, const vector_product& produc
   if (!form.has_arrays()) {
     return a.rows().complete() || a.columns().complete() ? status::invalid : status::failed;
   }
-  if (!is_index(form.pointers.type()) || !is_index(form.indices.type()) || !is_readable(x)) {
-    return status::invalid;
-  }
+  if (!is_readable(x)) return status::invalid;
   const type_code type = x.values.type();
   if (!a.values_ignored && type != form.values.type()) return status::unsupported;
   if (kernels.reads_own_type_only && type != kernels.result) return status::unsupported;

@@ -139,7 +139,7 @@ status multiply_sparse(const sparse_kernel& kernel, const vector_product& produc
   if (!product.mask_fits() || (mask && !is_readable(*mask))) return status::invalid;
   const status built = build_form(columns, true);
   if (built != status::success) return built;
-  if (!columns.has_arrays() || !is_index(columns.pointers.type())) return status::invalid;
+  if (!columns.has_arrays()) return status::invalid;
 
   kept_table table = multiply(kernel, product);
   if (!table) return status::no_memory;

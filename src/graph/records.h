@@ -156,8 +156,7 @@ struct ozr_graph_matrix {
 
 struct ozr_graph_vector {
   std::int64_t length = 0;
-  std::int32_t storage = -1;  // as the next, but for a dense vector that was refused
-  std::int32_t format = -1;
+  std::int32_t storage = -1, format = -1;  // always the same
   ozr::graph::array_slot values, indices;
   std::int64_t entries = 0;
   ozr::graph::owned_record<ozr_graph_mxspv_multistage> kept;

@@ -74,13 +74,12 @@ status balance_lines(const compressed_form& form) {
 
 status count_empty_lines(const compressed_form& form) {
   if (form.pointers && form.empty_lines != -1) return status::success;
-  if (form.pointers && is_index(form.pointers.type())) {
+  if (form.pointers) {
     form.empty_lines = 0;
     for (std::int64_t i = 0; i < form.lines(); ++i) form.empty_lines += form.start(i) == form.start(i + 1);
     return status::success;
   }
   const compressed_form other = form.other_side();
-  if (!other.complete() || !is_index(other.pointers.type())) return status::invalid;
   return with_index_type(other.pointers.type(), [&]<class P>() {
     const std::int64_t lines = form.lines();
     workspace<P> pointers(lines + 1, array_alignment);

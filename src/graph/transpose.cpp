@@ -61,10 +61,7 @@ status build_form(const compressed_form& target, bool with_values) {
   if (target.has_arrays(with_values)) return status::success;
   // Without entries a matrix may do without arrays. Where one side has them, the other gets them too.
   if (target.complete() && !source.has_pattern()) return status::success;
-  if (!source.has_arrays(with_values) || !is_index(source.pointers.type()) ||
-      !is_index(source.indices.type())) {
-    return status::invalid;
-  }
+  if (!source.has_arrays(with_values)) return status::invalid;
   if (source.indices.type() == type_code::int32 &&
       source.lines() > std::numeric_limits<std::int32_t>::max()) {
     return status::unsupported;

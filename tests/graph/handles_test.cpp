@@ -140,8 +140,6 @@ TEST(Handles, CheckWhatTheyAreGiven) {
   ASSERT_EQ(ozr_graph_vector_set_sparse_internal(x, 5, 2, narrow, 1, values, 4), 0);
   EXPECT_EQ(property<std::int64_t>(x, OZR_GRAPH_ENTRIES), 2);
   EXPECT_FALSE(property<bool>(x, OZR_GRAPH_IS_DENSE));
-  EXPECT_EQ(ozr_graph_vector_set_dense_internal(x, 9, nullptr, 4), OZR_GRAPH_INVALID);
-  EXPECT_EQ(property<std::int64_t>(x, OZR_GRAPH_ROWS), 9);
   EXPECT_EQ(ozr_graph_vector_get_sparse_internal(x, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
 
   const descriptor_handle how;

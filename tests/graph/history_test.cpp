@@ -89,7 +89,7 @@ class history {
 
   void step() {
     matrix_subject& m = any(matrices_);
-    switch (below(12)) {
+    switch (below(13)) {
       case 0:
         return replace(m);
       case 1:
@@ -108,6 +108,8 @@ class history {
         return multiply(m, any(matrices_), any(matrices_));
       case 9:
         return replace(any(vectors_));
+      case 10:
+        return refuse(m, any(vectors_));
       default:
         return multiply(any(vectors_), m, any(vectors_));
     }
@@ -153,6 +155,19 @@ class history {
     x.model = random_vector(4 + below(2), 0.5, source_());
     x.model.entries[below(4)] = 1;
     x.give(types_);
+  }
+
+  // Calls that are refused, with arrays for a much larger operand, leave the one before.
+  void refuse(matrix_subject& m, vector_subject& x) {
+    SCOPED_TRACE("refused arrays");
+    constexpr std::int64_t large = std::int64_t{1} << 30;
+    std::int64_t array[1] = {};
+    const int wrong = below(2);
+    const std::int32_t types[] = {wrong == 0 ? OZR_GRAPH_FP32 : OZR_GRAPH_INT64,
+                                  wrong == 1 ? OZR_GRAPH_FP32 : OZR_GRAPH_INT64};
+    auto* const set = below(2) ? ozr_graph_matrix_set_csr_internal : ozr_graph_matrix_set_csc_internal;
+    EXPECT_EQ(set(m.handle, large, large, array, types[0], array, types[1], nullptr, 0), OZR_GRAPH_INVALID);
+    EXPECT_EQ(ozr_graph_vector_set_dense_internal(x.handle, large, nullptr, 1), OZR_GRAPH_INVALID);
   }
 
   // New values in the arrays that the handle has, which are then given again.
