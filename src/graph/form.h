@@ -39,6 +39,8 @@ class compressed_form {
 
   // Whether the caller has attached pointers, which a product in phases fills.
   bool awaits_result() const { return pointers && !was_made; }
+  // Whether the matrix came with values on this side.
+  bool came_with_values() const { return values && !was_made; }
 
   // The position of a line's first entry.
   std::int64_t start(std::int64_t line) const {

@@ -60,17 +60,27 @@ void fill_entries(const gustavson_kernels& kernels, const line_operand& left, co
       right.values(), result.pointers, result.indices, result.values, marks, a.lines() + 1);
 }
 
+// Whether a dense mask has its values row after row, for the places of the product.
+status check_mask(const matrix_product& product, matrix& mask) {
+  mask.in_use = true;
+  const bool by_rows = rows(mask).came_with_values();
+  if (by_rows == columns(mask).came_with_values()) return status::invalid;
+  if (!by_rows) return status::unsupported;
+  return mask.rows == product.rows() && mask.columns == product.columns() ? status::success : status::invalid;
+}
+
 // Marks the entries that the mask refuses.
-void mark_refused(const dense_mask& mask, const result_arrays& result, std::int64_t rows) {
+void mark_refused(const compressed_form& mask, bool complement, const result_arrays& result) {
   with_index_type(result.pointer_type, [&]<class P>() {
     with_index_type(result.index_type, [&]<class I>() {
-      with_value_type(mask.type, [&]<class V>() {
+      with_value_type(mask.values.type(), [&]<class V>() {
         const P* const start = static_cast<const P*>(result.pointers);
         I* const column = static_cast<I*>(result.indices);
-        for (std::int64_t row = 0; row < rows; ++row) {
-          const V* const admits = static_cast<const V*>(mask.values) + row * mask.columns;
+        // A view into longer arrays starts somewhere in them.
+        const V* admits = mask.values.as<V>() + (mask.pointers ? mask.start(0) : 0);
+        for (std::int64_t row = 0; row < mask.lines(); ++row, admits += mask.width()) {
           for (P k = start[row]; k < start[row + 1]; ++k) {
-            if ((admits[column[k]] != 0) == mask.complement) column[k] = -1;
+            if ((admits[column[k]] != 0) == complement) column[k] = -1;
           }
         }
       });
@@ -89,24 +99,22 @@ status keep_marks(matrix& c, workspace<std::int64_t>& marks) {
 
 }  // namespace
 
-status multiply_rows(const gustavson_kernels& kernels, const matrix_product& product,
-                     const dense_mask* mask) {
+status multiply_rows(const gustavson_kernels& kernels, const matrix_product& product, matrix* dense_mask) {
   const auto& [c, a, b, how, stage] = product;
   const bool in_phases = stage != request::whole;
   if (!kernels.fill[a.values_ignored][b.values_ignored]) return status::unsupported;
-  if (product.is_split_in_place(nullptr)) return status::invalid;
+  if (product.is_split_in_place(dense_mask)) return status::invalid;
 
   // C comes out by rows, from the rows of both operands. It comes out by columns, from their columns, where
   // the caller wants that, and where neither operand has rows.
   const bool by_rows = in_phases ? rows(c).awaits_result() : a.came_by_rows() || b.came_by_rows();
-  if (in_phases && by_rows == columns(c).awaits_result()) return status::invalid;
   const auto side = by_rows ? compressed_form::by_rows : compressed_form::by_columns;
   const line_operand left = by_rows ? line_operand{a, a.rows()} : line_operand{b, b.columns()};
   const line_operand right = by_rows ? line_operand{b, b.rows()} : line_operand{a, a.columns()};
   const status checked = check_operands(left, right);
   if (checked != status::success) return checked;
+  if (in_phases && by_rows == columns(c).awaits_result()) return status::invalid;
   if (!product.sizes_agree()) return status::invalid;
-  if (mask && !by_rows) return status::unsupported;
 
   const std::int64_t lines = left.form.lines();
   result_arrays result(left.source(), kernels.result);
@@ -114,6 +122,11 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
     if (stage == request::first_phase && c.kept) return status::invalid;
     if (!result.use(compressed_form(c, side), lines, stage, how.without_values)) return status::invalid;
     if (c.kept && (!c.kept->marks || c.kept->chunks == 0)) return status::failed;
+  }
+  if (dense_mask) {
+    const status fits = check_mask(product, *dense_mask);
+    if (fits != status::success) return fits;
+    if (!by_rows) return status::unsupported;
   }
   const status built = answer_for({left.complete(), right.complete()});
   if (built != status::success) return built;
@@ -127,7 +140,7 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
     if (!in_phases && !result.make_pointers(lines)) return status::no_memory;
     const status counted = count_entries(left, right, marks, result);
     if (counted != status::success) return counted;
-  } else if (mask && !marks_are_kept) {
+  } else if (dense_mask && !marks_are_kept) {
     const status roomy = check_room(left, right, marks, result);
     if (roomy != status::success) return roomy;
   }
@@ -138,8 +151,8 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
     if (!in_phases && !result.make_entries()) return status::no_memory;
     if (!result.values && !result.make_values()) return status::no_memory;
     fill_entries(kernels, left, right, marks, result);
-    if (mask) {
-      mark_refused(*mask, result, lines);
+    if (dense_mask) {
+      mark_refused(rows(*dense_mask), how.complement, result);
       result.drop_marked(lines);
     }
     c.kept.reset();

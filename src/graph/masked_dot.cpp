@@ -82,16 +82,16 @@ status multiply_at_mask(const dot_kernels& kernels, const matrix_product& produc
   const line_operand left{a, a.rows()}, right{b, b.columns()};
   checked = check_operands(left, right);
   if (checked != status::success) return checked;
-  if (product.rows() != mask->rows || product.columns() != mask->columns || !product.sizes_agree() ||
-      product.is_split_in_place(mask)) {
-    return status::invalid;
-  }
+  if (product.is_split_in_place(mask)) return status::invalid;
 
   const std::int64_t lines = mask->rows;
   result_arrays result(left.source(), kernels.result);
   if (stage != request::whole) {
     if (columns(c).awaits_result()) return rows(c).awaits_result() ? status::invalid : status::unsupported;
     if (!result.use(rows(c), lines, stage, how.without_values)) return status::invalid;
+  }
+  if (product.rows() != lines || product.columns() != mask->columns || !product.sizes_agree()) {
+    return status::invalid;
   }
   const compressed_form pattern = rows(*mask);
   const status built =

@@ -29,14 +29,6 @@ struct matrix_product {
   }
 };
 
-// A mask with a value for every place, row after row.
-struct dense_mask {
-  const void* values;
-  type_code type;
-  std::int64_t columns;
-  bool complement;
-};
-
 // An operand with the side whose lines a method reads.
 struct line_operand {
   operand from;
@@ -92,7 +84,7 @@ struct gustavson_kernels {
   type_code result;
   const core::graph::kernel_table<core::graph::gustavson_fill_kernel>* fill[2][2];
 };
-status multiply_rows(const gustavson_kernels& kernels, const matrix_product& product, const dense_mask* mask);
+status multiply_rows(const gustavson_kernels& kernels, const matrix_product& product, matrix* dense_mask);
 
 // Dot products at the places of a sparse mask. The kernels for a mask that is A itself go by whether the
 // values of the matrices and of the mask are read; there may be none.

@@ -50,20 +50,14 @@ enum class method : std::int32_t {
 bool is_dense(const matrix& mask) { return mask.entries != 0 && mask.entries == mask.rows * mask.columns; }
 
 // A dense mask is applied by its values, which have the type of A's.
-status check_dense_mask(const matrix_product& product, matrix& mask) {
-  if (product.how.structural_mask) return status::unsupported;
+bool fits_dense_mask(const matrix_product& product, matrix& mask) {
+  if (product.how.structural_mask) return false;
   matrix& a = product.a.of;
+  const compressed_form places = rows(mask);
   for (const compressed_form& form : {rows(a), columns(a)}) {
-    if (!form.has_arrays()) continue;
-    if (form.values.type() != rows(mask).values.type()) return status::unsupported;
-    break;
+    if (form.has_arrays()) return places.came_with_values() && places.values.type() == form.values.type();
   }
-  mask.in_use = true;
-  const bool by_rows = rows(mask).values && !rows(mask).was_made;
-  const bool by_columns = columns(mask).values && !columns(mask).was_made;
-  if (by_rows == by_columns) return status::invalid;
-  if (!by_rows) return status::unsupported;
-  return mask.rows == product.rows() && mask.columns == product.columns() ? status::success : status::invalid;
+  return true;
 }
 
 status multiply(const matrix_semiring& semiring, const matrix_product& product, matrix* mask, method how) {
@@ -80,17 +74,8 @@ status multiply(const matrix_semiring& semiring, const matrix_product& product, 
     if (how == method::gustavson || !semiring.at_mask) return status::unsupported;
     return multiply_at_mask(*semiring.at_mask, product, mask);
   }
-  if (how == method::masked_dot) return status::unsupported;
-  const status checked = check_dense_mask(product, *mask);
-  if (checked != status::success) return checked;
-  if (product.is_split_in_place(mask)) return status::invalid;
-  // A view into longer arrays starts somewhere in them.
-  const compressed_form form = rows(*mask);
-  const type_code type = form.values.type();
-  const std::int64_t first = form.pointers ? form.start(0) : 0;
-  const dense_mask places = {form.values.as<char>() + first * size_of(type), type, mask->columns,
-                             product.how.complement};
-  return multiply_rows(semiring.by_rows, product, &places);
+  if (how == method::masked_dot || !fits_dense_mask(product, *mask)) return status::unsupported;
+  return multiply_rows(semiring.by_rows, product, mask);
 }
 
 // Semirings that don't read all values run on the kernels of those that do.

@@ -457,6 +457,8 @@ TEST(Mxm, RefusesWhatItCannotMultiply) {
       {"inner sizes at a mask", c, b, 0, fp32, wide, a, nullptr, 0, 0, OZR_GRAPH_INVALID},
       {"operand without arrays", c, nullptr, 0, fp32, a, empty, nullptr, 0, 0, OZR_GRAPH_INVALID},
       {"phase without pointers", c, nullptr, 0, fp32, a, b, nullptr, 1, 0, OZR_GRAPH_INVALID},
+      {"phase without pointers, of operands that don't fit", c, nullptr, 0, fp32, a, narrow_pointers, nullptr,
+       1, 0, OZR_GRAPH_UNSUPPORTED},
       {"phase into an operand", a, nullptr, 0, fp32, a, b, nullptr, 1, 0, OZR_GRAPH_INVALID},
       {"phase into the mask", a, a, 0, fp32, b, b, nullptr, 1, 0, OZR_GRAPH_INVALID},
   };
