@@ -53,9 +53,9 @@ enum ozr_graph_type {
  *   MIN_SECOND                                      +     +
  *   MIN_FIRST                                             +
  *
- * Both factors have values of one type, unless only one's are read; MIN with a dense vector takes int32. A mask with
- * values has the type of the result. A matrix without values serves only where they aren't read, and neither with
- * vectors nor for ANY_PAIR_BOOL. */
+ * Both factors have values of one type, unless only one's are read; MIN with a dense vector takes int32. A matrix
+ * that masks by its values has bools or the type of the result; with a value for every place it has A's type. A
+ * matrix without values serves only where they aren't read, and neither with vectors nor for ANY_PAIR_BOOL. */
 enum ozr_graph_semiring {
   OZR_GRAPH_PLUS_TIMES_FP32 = 0,
   OZR_GRAPH_PLUS_TIMES_INT32 = 2,
@@ -161,7 +161,8 @@ OZR_API int ozr_graph_mxm_internal(ozr_graph_matrix* c, ozr_graph_matrix* mask, 
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_matrix* b,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);
 /* w := A x and w := x A. The method must be OZR_GRAPH_AUTOMATIC. A mask is as long as w; one without entries
- * admits every row. */
+ * admits every row. With a sparse x a mask's values count, also where it is called structural. With a dense x no
+ * mask refuses a row: it must be dense, too, and either structural or come with an accumulator. */
 OZR_API int ozr_graph_mxv_internal(ozr_graph_vector* w, const ozr_graph_vector* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_vector* x,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);
