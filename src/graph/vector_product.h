@@ -30,8 +30,8 @@ struct vector_product {
 
   // W computes into x's own values.
   bool shares_values() const { return w.values && w.values.data() == x.values.data(); }
-  // A product in place gives its operand up in the first phase.
-  bool x_is_gone() const { return &w == &x && w.kept; }
+  // A product in place has given its operand up when the second phase comes.
+  bool x_is_gone() const { return stage == request::second_phase && &w == &x && w.kept; }
   bool mask_fits() const { return !mask || mask->length == 0 || mask->length == a.row_count(); }
   // What w owns is about to go: an array that x uses too now belongs to x.
   void leave_shared_arrays_to_x() const {

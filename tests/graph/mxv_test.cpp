@@ -545,6 +545,11 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
   EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x), OZR_GRAPH_INVALID);
   EXPECT_EQ(multiply(empty, with_code(OZR_GRAPH_ANY_SECOND_INT32), a, w), OZR_GRAPH_UNSUPPORTED);
   EXPECT_EQ(multiply(empty, with_code(plus), a, sparse_x, w), OZR_GRAPH_INVALID);
+  // With new values it is an operand like any other.
+  float own_values[5] = {};
+  const test_matrix wide(random_matrix(5, 9, 0.5, 17), usual);
+  ASSERT_EQ(ozr_graph_vector_set_dense_internal(w, 5, own_values, OZR_GRAPH_FP32), 0);
+  EXPECT_EQ(multiply(w, with_code(plus), wide, w), OZR_GRAPH_INVALID);
   typed_array indices(type_code::int32, 5), values(type_code::fp32, 5);
   const auto attach = [&](std::int64_t entries) {
     return ozr_graph_vector_set_sparse_internal(w, 5, entries, indices.data(), 1, values.data(), 3);
