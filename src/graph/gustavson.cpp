@@ -119,9 +119,9 @@ status multiply_rows(const gustavson_kernels& kernels, const matrix_product& pro
   const std::int64_t lines = left.form.lines();
   result_arrays result(left.source(), kernels.result);
   if (in_phases) {
-    if (stage == request::first_phase && c.kept) return status::invalid;
+    const bool has_size_of_c = c.rows == product.rows() && c.columns == product.columns();
+    if (c.kept && (stage == request::first_phase || !has_size_of_c)) return status::invalid;
     if (!result.use(compressed_form(c, side), lines, stage, how.without_values)) return status::invalid;
-    if (c.kept && (!c.kept->marks || c.kept->chunks == 0)) return status::failed;
   }
   if (dense_mask) {
     const status fits = check_mask(product, *dense_mask);

@@ -70,6 +70,8 @@ status set_arrays(matrix* of, compressed_form::side_type side, std::int64_t rows
   }
 
   const bool has_other_pattern = is_resized || of->entries != entries_before;
+  // What a first phase has kept fits its own result alone, on the side of its pointers.
+  if (has_other_pattern || form.other_side().pointers) of->kept.reset();
   if (has_other_pattern || (replaces && (pointers || indices || values))) {
     drop_outdated(form.other_side(), form, has_other_pattern || pointers || indices);
   }
@@ -130,6 +132,7 @@ status get_property(matrix* of, std::int32_t property, void* result) {
 status set_dense(vector* of, std::int64_t length, void* values, type_code type) {
   if (!of) return status::null_handle;
   if (length < 1 || !values) return status::invalid;
+  if (length != of->length) of->kept.reset();
   of->length = of->entries = length;
   of->values.borrow(values, type);
   of->storage = of->format = dense;
@@ -150,6 +153,7 @@ status set_sparse(vector* of, std::int64_t length, std::int64_t entries, void* i
   if (length < 1 || entries < 1 || entries > length) return status::invalid;
   const bool is_empty = !of->values && !of->indices;
   if (is_empty && (!indices || !values)) return status::invalid;
+  if (length != of->length) of->kept.reset();
   of->length = length;
   of->entries = entries;
   if (indices) of->indices.borrow(indices, index_type);

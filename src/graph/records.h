@@ -159,7 +159,7 @@ struct ozr_graph_vector {
   std::int32_t storage = -1, format = -1;  // always the same
   ozr::graph::array_slot values, indices;
   std::int64_t entries = 0;
-  ozr::graph::owned_record<ozr_graph_mxspv_multistage> kept;
+  ozr::graph::owned_record<ozr_graph_mxspv_multistage> kept;  // for a result of this length
 };
 
 struct ozr_graph_descriptor {

@@ -317,6 +317,29 @@ TEST(Mxm, FillsColumnsInPhases) {
   EXPECT_EQ(read(c, type_code::fp32), expected);
 }
 
+// Whoever gives a product up after its first phase may go on with the second one of a larger product.
+TEST(Mxm, SecondPhaseForgetsTheFirstOneOfAnotherProduct) {
+  const std::int64_t size = 100000;
+  matrix_model unit{size, lines(size)};
+  for (std::int64_t i = 0; i < size; ++i) unit.rows[i][i] = 1;
+  const semiring over = with_code(OZR_GRAPH_PLUS_TIMES_FP32);
+  const test_matrix small(random_matrix(2, 2, 1, 23), {}), large(unit, {});
+  typed_array few_pointers(type_code::int64, 3), indices(type_code::int32, size), values(over.result, size);
+  line_arrays known(unit.rows, {});
+  const matrix_handle c;
+  const auto run = [&](ozr_graph_matrix* factor, int request) {
+    return ozr_graph_mxm_internal(c, nullptr, 0, over.code, factor, factor, nullptr, request, 0);
+  };
+  ASSERT_EQ(ozr_graph_matrix_set_csr_internal(c, 2, 2, few_pointers.data(), 2, nullptr, 0, nullptr, 0), 0);
+  ASSERT_EQ(run(small, OZR_GRAPH_FIRST_PHASE), 0);
+  EXPECT_EQ(run(large, OZR_GRAPH_SECOND_PHASE), OZR_GRAPH_INVALID);
+  ASSERT_EQ(ozr_graph_matrix_set_csr_internal(c, size, size, known.pointers.data(), 2, indices.data(), 1,
+                                              values.data(), values.type()),
+            0);
+  ASSERT_EQ(run(large, OZR_GRAPH_SECOND_PHASE), 0);
+  EXPECT_EQ(read(c, over.result), unit);
+}
+
 TEST(Mxm, SecondPhaseAtAMaskChecksItAndMayLeaveValuesOut) {
   const matrix_model a = random_matrix(8, 8, 0.4, 18);
   const array_types types{type_code::int64, type_code::int64, type_code::int32};

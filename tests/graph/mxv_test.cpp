@@ -567,6 +567,13 @@ TEST(Mxv, RefusesWhatItCannotMultiply) {
   }
   EXPECT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE), 0);
   EXPECT_EQ(read(w, type_code::fp32), multiply(with_code(plus), model, all));
+
+  // With another length the vector gives up what it waited for.
+  const test_matrix tall(random_matrix(6, 5, 0.5, 18), usual);
+  ASSERT_EQ(multiply(w, with_code(plus), a, sparse_x, nullptr, nullptr, OZR_GRAPH_FIRST_PHASE), 0);
+  ASSERT_EQ(ozr_graph_vector_set_sparse_internal(w, 6, 5, indices.data(), 1, values.data(), 3), 0);
+  EXPECT_EQ(multiply(w, with_code(plus), tall, sparse_x, nullptr, nullptr, OZR_GRAPH_SECOND_PHASE),
+            OZR_GRAPH_INVALID);
 }
 
 // The drivers behind the front doors, for callers that choose by themselves.
