@@ -160,7 +160,10 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
   if (const status checked = arguments.check(arguments.a, shapes::any); checked != status::success)
     return checked;
   normal_operator<T, I> op(arguments.a, vectors);
-  return arguments.run(op.order, [&](const request<T>& asked) -> outcome {
+  return arguments.run(op.order, [&](request<T> asked) -> outcome {
+    // Where A is scaled down, so are absolute residuals.
+    if (asked.with.absolute && op.scale() < 1)
+      asked.with.tolerance_exponent += static_cast<std::int64_t>(-2 * std::log10(op.scale())) + 1;
     const bool is_filter = arguments.chosen_method() == method::interval;
     const status prepared = op.prepare(is_filter ? products_with::blocks_too : products_with::vectors);
     if (prepared != status::success) return prepared;

@@ -252,6 +252,15 @@ TEST(EigenRange, TinyAndHugeEntriesAreLikeOthers) {
   }
 }
 
+// The squares of its entries are scaled, and their residuals with them.
+TEST(EigenRange, HugeMatricesHaveAbsoluteResidualsToo) {
+  const sparse_scope sparse;
+  const problem huge = {diagonal_model(200, [](auto i) { return std::ldexp(i + 1.0, 300); }), {}, "R"};
+  const answer got = solve(huge, {.which = "S", .wanted = 1, .tolerance = 1, .absolute = 1});
+  ASSERT_EQ(got.status, 0);
+  EXPECT_NEAR(std::ldexp(got.values[0], -300), 1, 1e-9);
+}
+
 // Couplings that are small beside the largest eigenvalue still carry all the others.
 TEST(EigenRange, OneHugeValueOrAHugeShiftIsNoBreakdown) {
   const problem spike = {diagonal_model(100, [](auto i) { return i == 0 ? 1e9 : 1.0 * i; })};
