@@ -7,7 +7,8 @@
 
    Columns may depend on each other, whatever their units. Where multiples of some add up to no more than the
    rounding errors of these parts, 20 sqrt(n) epsilons for n columns, one of them is dropped: x is 0 there, and
-   A x - b still becomes shortest.
+   A x - b becomes as short as the others make it. So rows in far smaller units than others don't tell columns
+   apart.
 
    Columns that nearly depend on each other stay. A solve may then need parts so large that rounding takes
    |A x - b| above its least by more than 1e-6 of |b|, in single precision 1e-3. If so, it answers
