@@ -1,6 +1,6 @@
 // Estimates an interval that holds a given number of eigenvalues. A short Krylov run bounds the spectrum.
 // Traces of Chebyshev polynomials, estimated from random vectors, give the number of eigenvalues between the
-// wanted end and any point. For a pencil, the inertia of shifted matrices tells that exactly.
+// wanted end and any point.
 //
 // Blocks of vectors have the element type; moments and points are double for both.
 #include "src/eigen/interval.h"
@@ -25,34 +25,34 @@ constexpr std::int64_t bounding_steps = 100;
 template <class T>
 class moments {
  public:
-  moments(linear_operator<T>& op, chebyshev_axis axis, std::int64_t vectors, std::int64_t capacity)
+  moments(linear_operator<T>& op, chebyshev_axis axis, std::int64_t vectors, std::int64_t count)
       : vectors_(vectors),
         terms_(op, vectors, axis),
         v_(op.order * vectors),
         sums_(terms_.pieces()),
-        values_(capacity) {
+        values_(count) {
     if (v_) random_source(normal_vectors).fill(v_.data(), v_.size());
   }
 
-  std::int64_t size() const { return size_; }
+  std::int64_t size() const { return values_.size(); }
   double operator[](std::int64_t k) const { return values_[k]; }
 
-  // Goes on from the moments that are there.
-  [[nodiscard]] bool extend_to(std::int64_t count) {
+  // False when memory is refused, or a moment isn't finite.
+  [[nodiscard]] bool find() {
     if (!terms_ || !v_ || !sums_ || !values_) return false;
     const auto multiply = [&](std::int64_t piece, range elements, const T* term) {
       sums_[piece] = core::dot(elements.size(), &v_[elements.begin], 1, term + elements.begin, 1);
     };
-    for (; size_ < count; ++size_) {
-      if (terms_.make(size_, v_.data(), multiply) != status::success) return false;
-      values_[size_] = std::accumulate(sums_.begin(), sums_.end(), 0.0) / static_cast<double>(vectors_);
-      if (!std::isfinite(values_[size_])) return false;
+    for (std::int64_t k = 0; k < size(); ++k) {
+      if (terms_.make(k, v_.data(), multiply) != status::success) return false;
+      values_[k] = std::accumulate(sums_.begin(), sums_.end(), 0.0) / static_cast<double>(vectors_);
+      if (!std::isfinite(values_[k])) return false;
     }
     return true;
   }
 
  private:
-  std::int64_t vectors_, size_ = 0;
+  std::int64_t vectors_;
   chebyshev_terms<T> terms_;
   workspace<T> v_;
   workspace<double> sums_, values_;
@@ -123,12 +123,12 @@ std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end 
                                            const estimation_policy& policy) {
   std::optional<interval> bounds = bound_spectrum(op);
   if (!bounds) return {};
-  if (policy.is_semidefinite) bounds->low = std::max(bounds->low, 0.0);
+  bounds->low = std::max(bounds->low, 0.0);
   const interval spectrum = bounds->widened(policy.widening);
   if (policy.target == op.order) return estimated_interval{spectrum, spectrum};
   const chebyshev_axis axis = chebyshev_axis::from(end, spectrum);
   moments<T> mu(op, axis, policy.vectors, policy.moments);
-  if (!mu.extend_to(policy.moments)) return {};
+  if (!mu.find()) return {};
   const std::optional<double> point = find_point(mu, policy.target);
   if (!point) return {};
   const double inner_end = axis.value_at(*point), outer_end = axis.centre;

@@ -17,7 +17,6 @@ struct estimation_policy {
   double widening;      // of the bounds of the spectrum
   std::int64_t moments;
   std::int64_t vectors;
-  bool is_semidefinite = false;
 };
 
 struct estimated_interval {
@@ -30,7 +29,7 @@ struct estimated_interval {
 template <class T>
 std::optional<interval> bound_spectrum(linear_operator<T>& op);
 
-// An interval at that end. The operator and failures are as above.
+// An interval at that end. The operator and failures are as above, and no eigenvalue is negative.
 template <class T>
 std::optional<estimated_interval> estimate(linear_operator<T>& op, spectrum_end end,
                                            const estimation_policy& policy);

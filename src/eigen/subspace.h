@@ -1,7 +1,8 @@
-// What the two interval solvers share. Both repeat a round on a subspace: filter it, make it orthonormal,
-// take its Ritz pairs and judge them. Blocks of n rows and m columns are column-major and have no gaps.
+// What the interval solvers share. Those that filter repeat a round on a subspace: filter it, make it
+// orthonormal, take its Ritz pairs and judge them. Blocks of n rows and m columns are column-major and have no
+// gaps.
 //
-// They are meant for intervals at an end of the spectrum. Elsewhere a mixture of vectors from both sides may
+// Filters are meant for intervals at an end of the spectrum. Elsewhere a mixture of vectors from both sides may
 // have its Ritz value inside, and the search then ends without having converged.
 #pragma once
 

@@ -105,12 +105,9 @@ interval_answer search_by_filter(linear_operator<T>& op, const polynomial_filter
 
 template <class T>
 outcome search_for(std::int64_t target, linear_operator<T>& op, const request<T>& asked) {
-  const std::optional<estimated_interval> estimated = estimate(op, asked.end,
-                                                               {.target = target,
-                                                                .widening = spectrum_widening,
-                                                                .moments = moments,
-                                                                .vectors = random_vectors,
-                                                                .is_semidefinite = true});
+  const std::optional<estimated_interval> estimated = estimate(
+      op, asked.end,
+      {.target = target, .widening = spectrum_widening, .moments = moments, .vectors = random_vectors});
   if (!estimated) return status::failed;
   const polynomial_filter<T> filter(*estimated, filter_terms(asked));
   if (!filter) return status::failed;
