@@ -109,7 +109,7 @@ outcome direct_way<T>::solve_densely(const request<T>& asked) {
 
 template <class T>
 outcome direct_way<T>::solve_by_slices(const request<T>& asked) {
-  if (!has_triangle()) return *made_;
+  if (!has_triangle()) return *made_ == status::no_memory ? status::no_memory : status::failed;
   const std::optional<interval> spectrum = bound_spectrum(op_);
   if (!spectrum) return status::failed;
   interval_parameters parameters = default_interval_parameters();

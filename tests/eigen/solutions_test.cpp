@@ -362,6 +362,15 @@ TEST(EigenSingularValues, NeedNoMoreThanTwoFilterTerms) {
   }
 }
 
+// A filter doesn't tell such values apart, and a full row leaves no sparse matrix to cut into slices.
+TEST(EigenSingularValues, FailWhereNoWayLeadsToThem) {
+  const sparse_scope sparse;
+  const model rows = model_of(201, 200, [](auto i, auto j) {
+    return i == 200 ? 1 : i == j ? 2.001 : -(std::abs(i - j) == 1);
+  });
+  EXPECT_EQ(solve({rows, {}, "R"}, {.which = "S", .method = interval}).status, OZR_SPARSE_FAILED);
+}
+
 // Long enough for several blocks of rows, and threads. One thread may take other kernels, whose rounding differs.
 TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
   const problem ev = {symmetric_model(2500)}, svd = {rectangular_model(2300, 2100), {}, "L"};
