@@ -143,29 +143,34 @@ status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors
   if (std::ranges::find(dead, drowned) == dead.end()) return status::success;
   state.is_factored = false;
   const workspace<T> part(dead.size()), gathered(state.max_front_cols);
-  if (!part || !gathered) return status::no_memory;
+  const auto goes = workspace<bool>::zeroed(dead.size());
+  if (!part || !gathered || !goes) return status::no_memory;
 
-  std::int64_t searched = 0;
   for (const sparse_qr_front<I>& front : fronts_of(state)) {
-    const std::int64_t pivot = std::find(front.dead, front.dead + front.npiv, drowned) - front.dead;
-    if (pivot == front.npiv) continue;
-    const sparse_qr_front<I>* leaf = &front;
-    while (leaf->nchildren > 0) leaf = &state.front_records[leaf->children[0]];
-    const std::int64_t first = leaf->cols[0];
-    // Where two depend on the same columns the second waits, as both might choose one.
-    if (first < searched) continue;
-    searched = front.cols[0] + front.npiv;
+    const std::int64_t end = front.cols[0] + front.npiv;
+    for (std::int64_t pivot = front.cols[0]; pivot < end; ++pivot) {
+      if (dead[pivot] != drowned) continue;
+      const sparse_qr_front<I>* leaf = &front;
+      while (leaf->nchildren > 0) leaf = &state.front_records[leaf->children[0]];
+      const std::int64_t first = leaf->cols[0];
 
-    // The multiples of the others that make it up.
-    std::fill(&part[first], &part[searched], T{});
-    std::int64_t largest = front.cols[pivot];
-    part[largest] = static_cast<T>(state.max_col_norm);
-    solve_with_r<T, I>({leaf, &front + 1}, part.data(), gathered.data());
-    const auto weight = [&](std::int64_t k) { return std::abs(part[k]) * errors.lengths[k]; };
-    for (std::int64_t k = first; k < searched; ++k) {
-      if (weight(k) > weight(largest)) largest = k;
+      // The multiples of the others that make it up.
+      std::fill(&part[first], &part[end], T{});
+      part[pivot] = static_cast<T>(state.max_col_norm);
+      solve_with_r<T, I>({leaf, &front + 1}, part.data(), gathered.data());
+      const auto weight = [&](std::int64_t k) { return std::abs(part[k]) * errors.lengths[k]; };
+      std::int64_t largest = pivot;
+      T going = 0;
+      for (std::int64_t k = first; k < end; ++k) {
+        if (weight(k) > weight(largest)) largest = k;
+        if (goes[k]) going += weight(k);
+      }
+      // Where those that go have more than a small part in it, it may be sound without them, and waits.
+      if (!(10 * going > weight(largest))) goes[largest] = true;
     }
-    errors.lengths[largest] = std::numeric_limits<T>::infinity();
+  }
+  for (std::int64_t k = 0; k < goes.size(); ++k) {
+    if (goes[k]) errors.lengths[k] = std::numeric_limits<T>::infinity();
   }
   return status::success;
 }

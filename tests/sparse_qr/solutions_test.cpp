@@ -196,6 +196,27 @@ TYPED_TEST(solutions, fit_with_a_column_that_others_make_up) {
   }
 }
 
+// All in one front. Of each three columns one goes, and all of these at once.
+TEST(dead_columns, of_many_groups_leave_the_others_sound) {
+  constexpr int rows = 100, groups = 30;
+  const std::vector<double> large = random_numbers<double>(rows * groups, 1),
+                            other = random_numbers<double>(rows * groups, 2);
+  dense<double> a(rows, 3 * groups);
+  std::vector<double> b(rows);
+  for (int k = 0; k < rows * groups; ++k) {
+    const int i = k / groups, column = k % groups * 3;
+    const double small = 1e-6 * other[k];
+    a(i, column) = large[k];
+    a(i, column + 1) = 1e6 * large[k] + small;
+    a(i, column + 2) = small;
+    b[i] += large[k] + other[k];
+  }
+  problem<double> given(a);
+  given.prepare();
+  EXPECT_EQ(given.state().rank_total, 2 * groups);
+  EXPECT_TRUE(close(times(a, given.solve(b)), b, 1e-6));
+}
+
 TEST(nearly_equal_columns, fail_only_where_rounding_spoils_the_product) {
   problem<double> given(by_rows<double>(2, {1, 1, 1, 1 + 0x1p-40}));
   given.prepare();
