@@ -146,6 +146,7 @@ status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors
   const auto goes = workspace<bool>::zeroed(dead.size());
   if (!part || !gathered || !goes) return status::no_memory;
 
+  std::int64_t waiting_end = 0;
   for (const sparse_qr_front<I>& front : fronts_of(state)) {
     const std::int64_t end = front.cols[0] + front.npiv;
     for (std::int64_t pivot = front.cols[0]; pivot < end; ++pivot) {
@@ -153,6 +154,7 @@ status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors
       const sparse_qr_front<I>* leaf = &front;
       while (leaf->nchildren > 0) leaf = &state.front_records[leaf->children[0]];
       const std::int64_t first = leaf->cols[0];
+      if (first < waiting_end) continue;
 
       // The multiples of the others that make it up.
       std::fill(&part[first], &part[end], T{});
@@ -165,8 +167,13 @@ status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors
         if (weight(k) > weight(largest)) largest = k;
         if (goes[k]) going += weight(k);
       }
-      // Where those that go have more than a small part in it, it may be sound without them, and waits.
-      if (!(10 * going > weight(largest))) goes[largest] = true;
+      // Where those that go have more than a small part in it, it may be sound without them. It waits for the
+      // next attempt, and so do those behind it.
+      if (10 * going > weight(largest)) {
+        waiting_end = end;
+      } else {
+        goes[largest] = true;
+      }
     }
   }
   for (std::int64_t k = 0; k < goes.size(); ++k) {
