@@ -181,8 +181,8 @@ class dense_front {
       to[column_of_[child.cols[j]]] = *values++;
   }
 
-  // The handle's arrays may have been sorted or moved since the analysis, so the entries are ordered here. Of
-  // two in one column the later one counts.
+  // The order of their columns decides which of two entries in one column counts. It is found here, since the
+  // handle's arrays may have been sorted or moved since the analysis.
   void load_own_row(std::int64_t p, std::int64_t worker) const {
     const std::int64_t first = site_.matrix.begin(front_.rows[p]),
                        length = site_.matrix.length(front_.rows[p]);
