@@ -22,6 +22,8 @@ template <class T>
 using spr2_routine = void(const char*, const int64_t*, const T*, const T*, const int64_t*, const T*,
                           const int64_t*, T*);
 extern "C" {
+decltype(ozr_blas_sgemm) ozr_blas_xsgemm;
+decltype(ozr_blas_dgemm) ozr_blas_xdgemm;
 symv_routine<float> ozr_blas_xssymv;
 symv_routine<double> ozr_blas_xdsymv;
 symv_routine<ozr_complex8> ozr_blas_xchemv;
@@ -146,6 +148,27 @@ void check_rank_2(syr2_routine<T>* syr2, spr2_routine<T>* spr2) {
   });
 }
 
+// Small products in which only A is transposed have a kernel of their own.
+template <class T>
+void check_transposed_gemm(auto* gemm) {
+  for (const int64_t m : {2, 9, 16, 35})
+    for (const int64_t n : {2, 7, 13, 25})
+      for (const int64_t k : {1, 8, 19})
+        for (const fence side : fences) {
+          const fenced a(whole_numbers<T>(k * m, 1), side), b(whole_numbers<T>(k * n, 2), side),
+              c(whole_numbers<T>(m * n, 3), side);
+          std::vector<T> expected = c.values();
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < m; ++i) {
+              expected[i + j * m] *= -3;
+              for (int64_t l = 0; l < k; ++l)
+                expected[i + j * m] += 2 * a.data()[l + i * k] * b.data()[l + j * k];
+            }
+          call(gemm, 'T', 'N', m, n, k, T(2), a.data(), k, b.data(), k, T(-3), c.data(), m);
+          EXPECT_EQ(c.values(), expected) << m << " " << n << " " << k;
+        }
+}
+
 // The parameter names a set of kernels. Prescott is what OpenBLAS takes for a processor that it doesn't know.
 using operand_ends = testing::TestWithParam<std::string>;
 INSTANTIATE_TEST_SUITE_P(kernels, operand_ends,
@@ -160,6 +183,8 @@ TEST_P(operand_ends, are_kept_and_results_are_right) {
     check_dots<ozr_complex16>(ozr_blas_zdotu, ozr_blas_zdotc);
     check_gemv<ozr_complex8>(ozr_blas_cgemv);
     check_gemv<ozr_complex16>(ozr_blas_zgemv);
+    check_transposed_gemm<float>(ozr_blas_xsgemm);
+    check_transposed_gemm<double>(ozr_blas_xdgemm);
     check_symv(ozr_blas_xssymv);
     check_symv(ozr_blas_xdsymv);
     check_symv(ozr_blas_xchemv);

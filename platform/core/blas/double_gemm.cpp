@@ -15,6 +15,7 @@
 #include "common/unset_array.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
+#include "platform/core/blas/transposed_gemm.h"
 #include "platform/core/blas/triangular.h"
 #include "platform/core/services.h"
 
@@ -464,9 +465,11 @@ bool multiply_vector(char, char, int64_t, int64_t, int64_t, R, const R*, int64_t
   return false;
 }
 
+// Of small products only complex ones with a vector, and real ones in which only A is transposed.
 template <class T>
-bool may_multiply(int64_t m, int64_t n, int64_t k) {
-  return 1.0 * m * n * k > most_small<T> || (element<T>::parts == 2 && std::min(m, n) == 1);
+bool may_multiply(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k) {
+  if (1.0 * m * n * k > most_small<T>) return true;
+  return element<T>::parts == 2 ? std::min(m, n) == 1 : capital(transa) != 'N' && capital(transb) == 'N';
 }
 
 // Out of line, as small products would feel what it needs of registers and stack.
@@ -476,6 +479,10 @@ template <class T>
                                          T beta, T* c, int64_t ldc) {
   if (std::min({m, n, k}) < 1) return false;
   const char letter_a = capital(transa), letter_b = capital(transb);
+  if constexpr (element<T>::parts == 1) {
+    if (1.0 * m * n * k <= most_small<T>)
+      return cblas_trans(letter_a) && multiply_transposed(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  }
   return multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
          multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
          multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
@@ -523,9 +530,10 @@ bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m
                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                               \
     using namespace ozr_core;                                                                                \
     const bool is_scaling = *alpha == T(0) && std::min({*m, *n, *k}) > 0;                                    \
-    if (is_scaling ? ozr::core::refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)   \
-                   : may_multiply<T>(*m, *n, *k) && multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, \
-                                                                      *lda, b, *ldb, *beta, c, *ldc))        \
+    if (is_scaling                                                                                           \
+            ? ozr::core::refuses_product(#p "gemm", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc)          \
+            : may_multiply<T>(transa, transb, *m, *n, *k) &&                                                 \
+                  multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc))   \
       return;                                                                                                \
     cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
                     is_scaling ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);            \
