@@ -27,6 +27,14 @@ constexpr extent leading_at(std::int64_t position, std::int64_t value, char tran
                             std::int64_t n) {
   return leading_at(position, value, is_letter(trans, 'N') ? m : n);
 }
+// The same in general products. An empty matrix may have 0 there, as OpenBLAS takes that, too.
+constexpr extent leading_or_0_at(std::int64_t position, std::int64_t value, std::int64_t rows) {
+  return {position, value, rows};
+}
+constexpr extent leading_or_0_at(std::int64_t position, std::int64_t value, char trans, std::int64_t m,
+                                 std::int64_t n) {
+  return leading_or_0_at(position, value, is_letter(trans, 'N') ? m : n);
+}
 
 // Whether one of them is too small. Then the first such has been reported.
 template <class... Extents>
@@ -46,8 +54,8 @@ inline bool refuses_product(const char* routine, char transa, char transb, std::
                             std::int64_t k, std::int64_t lda, std::int64_t ldb, std::int64_t ldc,
                             const product_places& at = {}) {
   return refuses_extents(routine, size_at(at.m, m), size_at(at.m + 1, n), size_at(at.m + 2, k),
-                         leading_at(at.lda, lda, transa, m, k), leading_at(at.ldb, ldb, transb, k, n),
-                         leading_at(at.ldc, ldc, m));
+                         leading_or_0_at(at.lda, lda, transa, m, k),
+                         leading_or_0_at(at.ldb, ldb, transb, k, n), leading_or_0_at(at.ldc, ldc, m));
 }
 
 // Those of trmm and trsm.

@@ -80,6 +80,7 @@ bool multiply_vector(transpose transa, transpose transb, std::int64_t m, std::in
 template <class T>
 void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, T alpha,
           const T* a, std::int64_t lda, const T* b, std::int64_t ldb, T beta, T* c, std::int64_t ldc) {
+  if (m == 0 || n == 0) return;
   if ((m == 1 || n == 1) && k != 0 && !core::strict_reproducibility() &&
       multiply_vector(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
     return;

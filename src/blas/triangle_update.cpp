@@ -165,8 +165,9 @@ using namespace ozr::core;
                            const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                    \
     if (refuses(#p "gemmt", option{uplo, triangles}, option{transa, transpositions},                         \
                 option{transb, transpositions}) ||                                                           \
-        refuses_extents(#p "gemmt", size_at(4, *n), size_at(5, *k), leading_at(8, *lda, *transa, *n, *k),    \
-                        leading_at(10, *ldb, *transb, *k, *n), leading_at(13, *ldc, *n)))                    \
+        refuses_extents(#p "gemmt", size_at(4, *n), size_at(5, *k),                                          \
+                        leading_or_0_at(8, *lda, *transa, *n, *k),                                           \
+                        leading_or_0_at(10, *ldb, *transb, *k, *n), leading_or_0_at(13, *ldc, *n)))          \
       return;                                                                                                \
     ozr::blas::gemmt<T>(ozr::parse_triangle(*uplo), ozr::parse_transpose<T>(*transa),                        \
                         ozr::parse_transpose<T>(*transb), *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc); \

@@ -97,6 +97,19 @@ TYPED_TEST(Gemm, EmptySizesScaleOrDoNothing) {
   check('T', 'N', {90, 0, 5}, T(1), T(3), matrix<T>(90, 0));
 }
 
+// Callers that keep matrices in arrays of just their size have no leading dimension for empty ones.
+TYPED_TEST(Gemm, EmptyOperandsNeedNoLeadingDimension) {
+  using T = TypeParam;
+  const std::int64_t none = 0;
+  for (const std::int64_t m : {1, 5}) {
+    std::vector<T> c(m * m, T(3));
+    call(entries<T>::gemm, 'T', 'N', m, m, none, T(1), c.data(), none, c.data(), none, T(2), c.data(), m);
+    call(entries<T>::gemm, 'N', 'N', none, m, m, T(1), c.data(), none, c.data(), m, T(2), c.data(), none);
+    call(entries<T>::gemmt, 'U', 'T', 'N', m, none, T(1), c.data(), none, c.data(), none, T(2), c.data(), m);
+    EXPECT_EQ(c[0], T(12)) << m;
+  }
+}
+
 TYPED_TEST(Gemm, OtherFormsGiveTheSame) {
   using T = TypeParam;
   std::vector<std::remove_const_t<decltype(entries<T>::gemm)>> routines = {entries<T>::gemm_direct,
