@@ -4,11 +4,10 @@
 // multiplied as ordinary matrices, and the sums rounded into C. Without memory for that the calling thread
 // forms each sum by itself.
 
-#include "src/blas/low_precision.h"
+#include "common/core/low_precision.h"
 
 #include "common/core/extents.h"
 #include "common/core/gemm_kernels.h"
-#include "common/core/low_precision.h"
 #include "common/core/services.h"
 #include "common/workspace.h"
 #include "src/blas/drivers.h"
@@ -52,21 +51,20 @@ bool multiply_widened(transpose transa, transpose transb, std::int64_t m, std::i
   return true;
 }
 
-}  // namespace
-
-void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, float alpha,
-          const ozr_bf16* a, std::int64_t lda, const ozr_bf16* b, std::int64_t ldb, float beta, float* c,
-          std::int64_t ldc) {
+void multiply(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, float alpha,
+              const ozr_bf16* a, std::int64_t lda, const ozr_bf16* b, std::int64_t ldb, float beta, float* c,
+              std::int64_t ldc) {
   for_blocks(m, n, product_time<float>(m * n * k), [&](range rows, range columns) {
     core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0), lda,
                at(transb, b, ldb, 0, columns.begin), ldb, beta, c + rows.begin + columns.begin * ldc, ldc);
   });
 }
 
+// The elements of A and all offsets of operands are signed.
 template <class A, class B>
-void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, float alpha,
-          const A* a, std::int64_t lda, A ao, const B* b, std::int64_t ldb, A bo, float beta, std::int32_t* c,
-          std::int64_t ldc, const result_offsets& co) {
+void multiply(transpose transa, transpose transb, std::int64_t m, std::int64_t n, std::int64_t k, float alpha,
+              const A* a, std::int64_t lda, A ao, const B* b, std::int64_t ldb, A bo, float beta,
+              std::int32_t* c, std::int64_t ldc, const result_offsets& co) {
   if (core::integer_kernel_version() != 1) {
     return for_blocks(m, n, product_time<float>(m * n * k), [&](range rows, range columns) {
       core::gemm(transa, transb, rows.size(), columns.size(), k, alpha, at(transa, a, lda, rows.begin, 0),
@@ -88,6 +86,7 @@ void gemm(transpose transa, transpose transb, std::int64_t m, std::int64_t n, st
   }
 }
 
+}  // namespace
 }  // namespace ozr::blas
 
 using namespace ozr::core;
@@ -99,14 +98,11 @@ void ozr_blas_gemm_bf16bf16f32(const char* transa, const char* transb, const int
   if (refuses("gemm_bf16bf16f32", option{transa, transpositions}, option{transb, transpositions}) ||
       refuses_product("gemm_bf16bf16f32", *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))
     return;
-  ozr::blas::gemm(ozr::parse_transpose<float>(*transa), ozr::parse_transpose<float>(*transb), *m, *n, *k,
-                  *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+  ozr::blas::multiply(ozr::parse_transpose<float>(*transa), ozr::parse_transpose<float>(*transb), *m, *n, *k,
+                      *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
 }
 
 #define OZR_EXPORT_INTEGER_PRODUCT(name, A, B)                                                              \
-  template void ozr::blas::gemm(transpose, transpose, std::int64_t, std::int64_t, std::int64_t, float,      \
-                                const A*, std::int64_t, A, const B*, std::int64_t, A, float, std::int32_t*, \
-                                std::int64_t, const result_offsets&);                                       \
   void ozr_blas_gemm_##name(const char* transa, const char* transb, const char* offsetc, const int64_t* m,  \
                             const int64_t* n, const int64_t* k, const float* alpha, const A* a,             \
                             const int64_t* lda, const A* ao, const B* b, const int64_t* ldb, const A* bo,   \
@@ -115,9 +111,9 @@ void ozr_blas_gemm_bf16bf16f32(const char* transa, const char* transb, const int
                 option{offsetc, letters("FRC")}) ||                                                         \
         refuses_product("gemm_" #name, *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc, {4, 9, 12, 16}))     \
       return;                                                                                               \
-    ozr::blas::gemm(ozr::parse_transpose<float>(*transa), ozr::parse_transpose<float>(*transb), *m, *n, *k, \
-                    *alpha, a, *lda, *ao, b, *ldb, *bo, *beta, c, *ldc,                                     \
-                    {ozr::result_offsets::parse(*offsetc), co});                                            \
+    ozr::blas::multiply(ozr::parse_transpose<float>(*transa), ozr::parse_transpose<float>(*transb), *m, *n, \
+                        *k, *alpha, a, *lda, *ao, b, *ldb, *bo, *beta, c, *ldc,                             \
+                        {ozr::result_offsets::parse(*offsetc), co});                                        \
   }
 OZR_EXPORT_INTEGER_PRODUCT(s16s16s32, int16_t, int16_t)
 OZR_EXPORT_INTEGER_PRODUCT(s8u8s32, int8_t, uint8_t)

@@ -5,8 +5,9 @@
 
 #include "common/core/option_letters.h"
 #include "common/core/packed_operand.h"
-#include "src/blas/drivers.h"
-#include "src/blas/low_precision.h"
+#include "common/element.h"
+#include "common/options.h"
+#include "ozr/blas.h"
 
 namespace ozr::blas {
 namespace {
@@ -112,8 +113,8 @@ void ozr_blas_gemm_bf16bf16f32_compute(const char* transa, const char* transb, c
   if (refuses("gemm_bf16bf16f32_compute", option{transa, packed_or_not}, option{transb, packed_or_not}))
     return;
   const ozr::blas::operand<ozr_bf16> left(*transa, a, lda, *m), right(*transb, b, ldb, *k);
-  ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, *alpha, left.data, left.ld, right.data, right.ld,
-                  *beta, c, *ldc);
+  ozr_blas_gemm_bf16bf16f32(ozr::letter(left.trans), ozr::letter(right.trans), m, n, k, alpha, left.data,
+                            &left.ld, right.data, &right.ld, beta, c, ldc);
 }
 
 #define OZR_EXPORT_INTEGER_COMPUTE(name, A, B)                                                            \
@@ -127,8 +128,8 @@ void ozr_blas_gemm_bf16bf16f32_compute(const char* transa, const char* transb, c
       return;                                                                                             \
     const ozr::blas::operand<A> left(*transa, a, lda, *m);                                                \
     const ozr::blas::operand<B> right(*transb, b, ldb, *k);                                               \
-    ozr::blas::gemm(left.trans, right.trans, *m, *n, *k, *alpha, left.data, left.ld, *ao, right.data,     \
-                    right.ld, *bo, *beta, c, *ldc, {ozr::result_offsets::parse(*offsetc), co});           \
+    ozr_blas_gemm_##name(ozr::letter(left.trans), ozr::letter(right.trans), offsetc, m, n, k, alpha,      \
+                         left.data, &left.ld, ao, right.data, &right.ld, bo, beta, c, ldc, co);           \
   }
 OZR_EXPORT_INTEGER_COMPUTE(s16s16s32, int16_t, int16_t)
 OZR_EXPORT_INTEGER_COMPUTE(s8u8s32, int8_t, uint8_t)
