@@ -87,13 +87,12 @@ class groups {
 // Takes the options of the first group; those of the others stand behind them.
 template <class... Options>
 bool refuses(const char* routine, const groups& all, const Options&... options) {
-  for (std::int64_t g = 0; g < all.count; ++g) {
+  return all.any_group([&](std::int64_t g) {
     const auto of_group = [g](const core::option& first) {
       return core::option{static_cast<const char*>(first.letter) + g, first.known};
     };
-    if (core::refuses(routine, of_group(options)...)) return true;
-  }
-  return false;
+    return core::refuses(routine, of_group(options)...);
+  });
 }
 
 template <class T>
@@ -139,6 +138,7 @@ struct products {
       const transpose form_a = parse_transpose<T>(transa[g]), form_b = parse_transpose<T>(transb[g]);
       const std::int64_t rows = m[g], columns = n[g], inner = k[g], ld_a = lda[g], ld_b = ldb[g],
                          ld_c = ldc[g];
+      if (rows == 0 || columns == 0) return;
       for (std::int64_t i = operations.begin; i < operations.end; ++i)
         multiply(form_a, form_b, rows, columns, inner, alpha[g], a[i], ld_a, b[i], ld_b, beta[g], c[i], ld_c);
     });

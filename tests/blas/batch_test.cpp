@@ -26,7 +26,7 @@ class integers {
   std::vector<std::int32_t> narrow_;
 };
 
-// Six operations in five groups, of which two are empty and take no operands.
+// Six operations in five groups. Two are empty: they take no operands, and nobody looks at their options.
 const integers group_count = {5}, group_size = {2, 0, 1, -1, 3};
 constexpr std::int64_t group_of[] = {0, 0, 2, 4, 4, 4}, operations = std::size(group_of);
 
@@ -85,7 +85,7 @@ TYPED_TEST(Batch, SumsOfVectors) {
 TYPED_TEST(Batch, Products) {
   using T = TypeParam;
   const std::vector<T> alpha = scalars(make<T>(2, 1)), beta = scalars(make<T>(-1, 1));
-  const char transa[] = "NNtNT", transb[] = "nNNNN";
+  const char transa[] = "N?t?T", transb[] = "nNNNN";
   const std::int64_t size = 12;
   auto a = matrices<T>(size, size, 1), b = matrices<T>(size, size, 10);
   const integers ld = {a[0].ld, 0, a[0].ld, 0, a[0].ld};
@@ -128,7 +128,7 @@ TYPED_TEST(Batch, Products) {
 TYPED_TEST(Batch, TriangularSolves) {
   using T = TypeParam;
   const std::vector<T> alpha = scalars(T(3));
-  const char side[] = "LLrLR", uplo[] = "LLuLl", trans[] = "NNTNc", diag[] = "UUUUu";
+  const char side[] = "L?r?R", uplo[] = "LLuLl", trans[] = "N?T?c", diag[] = "UUUUu";
   auto a = matrices<T>(12, 12, 1);
   const integers m = {9, 7, 5, 7, 2}, n = {3, 7, 6, 7, 4}, ld = {a[0].ld, 0, a[0].ld, 0, a[0].ld};
   const auto start = matrices<T>(12, 12, 20);
