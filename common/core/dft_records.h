@@ -48,7 +48,8 @@ static_assert(sizeof(dft_dimension) == 40);
 // A descriptor is a chain of nodes, one for each dimension. The first, the root, also holds what counts for
 // the whole.
 struct dft_node {
-  static constexpr std::int32_t in_place = 43;       // a placement
+  static constexpr std::int32_t in_place = 43;  // a placement
+  static constexpr std::int32_t single_precision = 35, double_precision = 36;
   static constexpr std::uint8_t uncommitted = 0x10;  // a flag
 
   char gap_0[32];

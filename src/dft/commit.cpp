@@ -83,8 +83,11 @@ void copy_settings(const dft_node& root, dft_node& node) {
 
 std::int32_t commit(dft_node& root, std::int32_t (*core_commit)(dft_node*)) {
   dft::choose_allocators(root.context);
-  // Only callers' own roots bring a function for their table of services.
-  root.prepare ? root.prepare(&root) : (ozr_dft_bless_node_thr(&root), 0);
+  if (root.prepare) {
+    root.prepare(&root);
+  } else {  // as in the core's own nodes
+    ozr_dft_bless_node_thr(&root);
+  }
   root.committed_rank = root.rank;
   if (const std::int32_t status = add_nodes(root)) return status;
   describe_dimensions(root);
@@ -124,7 +127,7 @@ OZR_EXPORT_COMMIT(s_r2c_md)
 extern "C" OZR_API std::int32_t ozr_dft_commit_descriptor(ozr_dft_descriptor* descriptor) {
   dft_node& root = *reinterpret_cast<dft_node*>(descriptor);
   const bool several = root.rank != 1;
-  if (root.precision == dft::single_precision) {
+  if (root.precision == root.single_precision) {
     if (root.domain == OZR_DFT_REAL)
       return several ? ozr_dft_commit_node_s_r2c_md_omp(&root) : ozr_dft_commit_node_s_r2c_1d_omp(&root);
     return several ? ozr_dft_commit_node_s_c2c_md_omp(&root) : ozr_dft_commit_node_s_c2c_1d_omp(&root);

@@ -9,8 +9,6 @@
 
 namespace ozr::dft {
 
-enum : std::int32_t { single_precision = 35, double_precision = 36 };  // of a node
-
 // The core's transform of a node's line.
 template <class R>
 dft_line_function* line_function(const dft_node& node, bool forward) {

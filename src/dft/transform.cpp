@@ -153,8 +153,8 @@ template <bool forward>
 int32_t compute_in_place(ozr_dft_descriptor* descriptor, void* data) {
   const dft_node* const root = reinterpret_cast<dft_node*>(descriptor);
   if (!data) return OZR_DFT_INVALID;
-  return root->precision == single_precision ? compute_in_place<forward, float>(root, data)
-                                             : compute_in_place<forward, double>(root, data);
+  return root->precision == root->single_precision ? compute_in_place<forward, float>(root, data)
+                                                   : compute_in_place<forward, double>(root, data);
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ template int32_t prepare_line(fft_node<double>&);
 void free_nodes(dft_node* first) {
   while (first) {
     dft_node* const next = first->next;
-    first->precision == single_precision ? free_node<float>(first) : free_node<double>(first);
+    first->precision == first->single_precision ? free_node<float>(first) : free_node<double>(first);
     first = next;
   }
 }
@@ -106,8 +106,9 @@ extern "C" {
 // chain with it.
 OZR_API int32_t ozr_dft_create_node(dft_node** node, int32_t precision, int32_t domain, int32_t rank,
                                     const dft_dimension* dimensions, void* context) {
-  return precision == single_precision ? create_node<float>(node, domain, rank, dimensions, context)
-                                       : create_node<double>(node, domain, rank, dimensions, context);
+  return precision == dft_node::single_precision
+             ? create_node<float>(node, domain, rank, dimensions, context)
+             : create_node<double>(node, domain, rank, dimensions, context);
 }
 
 int32_t ozr_dft_create_descriptor_s_1d(ozr_dft_descriptor** descriptor, int32_t domain, int64_t length) {

@@ -14,8 +14,6 @@ namespace ozr_core {
 
 using ozr::workspace;
 
-enum : int32_t { single_precision = 35, double_precision = 36 };
-
 template <class R>
 struct fft_node : ozr::dft_node {
   static constexpr bool is_single = sizeof(R) == sizeof(float);
@@ -43,7 +41,7 @@ fft_node<R>* new_node() {
   void* block = ozr_serv_malloc(sizeof(fft_node<R>), 0);
   if (!block) return nullptr;
   auto* const node = new (block) fft_node<R>();
-  node->precision = fft_node<R>::is_single ? single_precision : double_precision;
+  node->precision = fft_node<R>::is_single ? node->single_precision : node->double_precision;
   return node;
 }
 
