@@ -82,7 +82,7 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
       }
       load(from + from_start, from_strides[axis], std::is_same_v<From, R> ? n : stored,
            reinterpret_cast<From*>(values));
-      run(values, values, &along, work.data());
+      if (const int32_t status = run(values, values, &along, work.data())) return status;
       store(reinterpret_cast<const To*>(values), std::is_same_v<To, R> ? n : stored, scale, to + to_start,
             to_strides[axis]);
     }
