@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "platform/core/test_hooks.h"
 #include "tests/blas/entries.h"
 
@@ -98,6 +100,21 @@ TEST(Triangular, ProductsOfSeveralBlocks) {
   check_blocks_of_the_kernel<double>();
   check_blocks_of_the_kernel<std::complex<float>>();
   check_blocks_of_the_kernel<std::complex<double>>();
+}
+
+TYPED_TEST(Triangular, DiagonalsMayHaveNoReciprocals) {
+  using T = TypeParam;
+  const auto tiny = std::numeric_limits<ozr::real_of<T>>::min() / 16;
+  const matrix<T> x = whole_matrix<T>(40, 40, 2);
+  for (const char side : {'L', 'R'})
+    for (const char trans : {'N', 'T', 'C'}) {
+      matrix<T> a = without_gaps(stored_triangle<T>(40, 'U', 'N')), b = x;
+      for (T& element : a.values) element *= tiny;
+      const matrix<T> factor = op(trans, a);
+      add_product(T(1), side == 'L' ? factor : x, side == 'L' ? x : factor, T(0), b);
+      call(entries<T>::trsm, side, 'U', trans, 'N', 40, 40, T(1), a.data(), a.ld, b.data(), b.ld);
+      EXPECT_TRUE(close(b.values, x.values, 0)) << side << trans;
+    }
 }
 
 TYPED_TEST(Triangular, Alpha0StoresZerosAndReadsNothing) {

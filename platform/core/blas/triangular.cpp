@@ -9,6 +9,7 @@
 #include "platform/core/blas/triangular.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "common/core/blas.h"
 #include "common/unset_array.h"
@@ -216,12 +217,13 @@ struct triangular_system {
     }
   }
 
-  // Rows and columns of the copy lie so far apart in A. A unit diagonal isn't read.
+  // Rows and columns of the copy lie so far apart in A. A unit diagonal isn't read. False when a reciprocal overflows.
   template <task what>
-  void copy(const T* from, int64_t order, int64_t row_step, int64_t column_step,
+  bool copy(const T* from, int64_t order, int64_t row_step, int64_t column_step,
             small_triangle<T>& to) const {
     const bool conjugated = trans == transpose::conjugate;
     to.order = (order + group - 1) / group * group;
+    typename element<T>::real largest = 0;
     for (int64_t i = 0; i < order; i += group) {
       const T* const source = from + i * row_step;
       T* l = to.elements.data() + i * to.most;
@@ -237,7 +239,28 @@ struct triangular_system {
           const T element = stored ? source[(i + j) * column_step + r * row_step] : T(r == j);
           l[r] = conjugated ? conjugate(element) : element;
         }
-        if (what == task::solve && !unit && j < count) l[j] = T(1) / l[j];
+        if (what == task::solve && !unit && j < count) {
+          l[j] = T(1) / l[j];
+          largest = std::max(largest, std::abs(std::real(l[j])) + std::abs(std::imag(l[j])));
+        }
+      }
+    }
+    return !std::isinf(largest);
+  }
+
+  // Divides by the diagonal, which the smallest numbers and zeros need.
+  void divide(int64_t begin, int64_t order, int64_t step, T scale) const {
+    const auto factor = [&](int64_t i, int64_t j) {
+      const T element =
+          left ? *at(begin + i * step, begin + j * step) : *at(begin + j * step, begin + i * step);
+      return trans == transpose::conjugate ? conjugate(element) : element;
+    };
+    for (int64_t line = 0; line < lines; ++line) {
+      const auto x = [&](int64_t i) -> T& { return unknown(begin + i * step)[line * (left ? ldb : 1)]; };
+      for (int64_t i = 0; i < order; ++i) {
+        x(i) *= scale;
+        for (int64_t j = 0; j < i; ++j) x(i) -= factor(i, j) * x(j);
+        x(i) /= factor(i, i);
       }
     }
   }
@@ -246,8 +269,9 @@ struct triangular_system {
   void run_small(int64_t first, int64_t order, T scale) const {
     const int64_t begin = ascending() ? first : first + order - 1, step = ascending() ? 1 : -1;
     small_triangle<T> triangle;
-    copy<what>(at(begin, begin), order, step * (left ? at(1, 0) - a : at(0, 1) - a),
-               step * (left ? at(0, 1) - a : at(1, 0) - a), triangle);
+    if (!copy<what>(at(begin, begin), order, step * (left ? at(1, 0) - a : at(0, 1) - a),
+                    step * (left ? at(0, 1) - a : at(1, 0) - a), triangle))
+      return divide(begin, order, step, scale);
     const line_view<T> view{unknown(begin), unknown(step) - unknown(0), left ? ldb : 1, lines};
     // Shorter vectors for a rest that would leave most lanes of a long one empty.
     constexpr int64_t lanes = 64 / sizeof(typename element<T>::real) * (element<T>::parts == 2 ? 1 : 2);
