@@ -12,8 +12,9 @@ enum class triangle : char { lower = 'L', upper = 'U' };
 enum class side : char { left = 'L', right = 'R' };
 enum class diagonal : char { stored = 'N', unit = 'U' };
 
-// Whether a caller's letter is the given capital, in either case.
-constexpr bool is_letter(char letter, char capital) { return (letter & ~0x20) == capital; }
+// A caller's letter, which comes in either case.
+constexpr char capital(char letter) { return static_cast<char>(letter & ~0x20); }
+constexpr bool is_letter(char letter, char wanted) { return capital(letter) == wanted; }
 
 // Any letter but "N" transposes; for real elements conjugation means nothing.
 template <class T>

@@ -8,6 +8,7 @@
 #include <type_traits>
 
 #include "common/core/option_letters.h"
+#include "common/options.h"
 #include "ozr/trans.h"
 #include "platform/core/services.h"
 
@@ -27,8 +28,6 @@ bool refuses(const char* routine, const char& ordering, const char& operation) {
   return ozr::core::refuses(routine, option{&ordering, orderings}, option{&operation, operations});
 }
 
-char capital(char letter) { return letter & ~0x20; }
-
 template <class T, class Change>
 void copy_tiles(int64_t rows, int64_t columns, strided<const T> from, strided<T> to, const Change& change) {
   constexpr int64_t tile = 16;  // its lines of both matrices stay in the first cache
@@ -43,8 +42,8 @@ void copy_tiles(int64_t rows, int64_t columns, strided<const T> from, strided<T>
 template <class T>
 void copy(char ordering, char operation, int64_t rows, int64_t columns, T alpha, strided<const T> from,
           strided<T> to) {
-  ordering = capital(ordering);
-  operation = capital(operation);
+  ordering = ozr::capital(ordering);
+  operation = ozr::capital(operation);
   if (ordering == 'R') std::swap(rows, columns);  // its transpose is a column-major matrix
   if (operation == 'T' || operation == 'C') to = to.transposed();
   if constexpr (!std::is_floating_point_v<T>) {
@@ -60,7 +59,7 @@ void copy_in_place(char ordering, char operation, int64_t rows, int64_t columns,
   if (rows <= 0 || columns <= 0) return;
   T* old = static_cast<T*>(ozr_serv_malloc(rows * columns * sizeof(T), 0));
   if (ozr_serv_check_ptr_and_warn(old, "IMATCOPY")) return;
-  const int64_t height = capital(ordering) == 'R' ? columns : rows;
+  const int64_t height = ozr::is_letter(ordering, 'R') ? columns : rows;
   copy<T>(ordering, 'N', rows, columns, 1, {a, 1, lda}, {old, 1, height});
   copy<T>(ordering, operation, rows, columns, alpha, {old, 1, height}, {a, 1, ldb});
   ozr_serv_free(old);

@@ -51,7 +51,7 @@ int32_t decline_columns(const gemm_kernel_op<T>&, const gemm_kernel_matrix&, con
 // The buffer that takes a packed operand.
 template <class E>
 int64_t packed_operand_size(char identifier, int64_t m, int64_t n, int64_t k) {
-  const bool is_a = (identifier & ~0x20) == 'A';
+  const bool is_a = is_letter(identifier, 'A');
   return packed_size(std::max<int64_t>(is_a ? m : k, 0), std::max<int64_t>(is_a ? k : n, 0), sizeof(E));
 }
 

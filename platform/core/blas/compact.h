@@ -9,10 +9,11 @@
 //   });
 #pragma once
 
-#include <complex>
 #include <cstdint>
 #include <cstring>
 #include <utility>
+
+#include "common/element.h"
 
 // Vectors that the oldest processors don't have may not cross a call: all that takes them is inlined into a
 // function for processors that do.
@@ -45,13 +46,8 @@ constexpr code triangle_of(int32_t value) { return {value, upper, lower}; }
 
 template <class T>
 struct element {
-  using real = T;
-  static constexpr int parts = 1;
-};
-template <class R>
-struct element<std::complex<R>> {
-  using real = R;
-  static constexpr int parts = 2;
+  using real = ozr::real_of<T>;
+  static constexpr int parts = ozr::is_complex<T> ? 2 : 1;
 };
 
 // An array of elements as its reals.

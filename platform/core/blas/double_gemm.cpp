@@ -28,6 +28,7 @@ namespace {
 
 using compact::element;
 using compact::reals;
+using ozr::capital;
 
 constexpr int lanes = 8;
 typedef double vector __attribute__((vector_size(8 * lanes)));
@@ -339,8 +340,6 @@ bool is_worth_panels(int64_t m, int64_t n, int64_t k) {
   return std::min({m, n, k}) >= 32 && 1.0 * m * n * k > most_small<T>;
 }
 
-char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
-
 // The codes of OpenBLAS's C interface; 0 for a letter that is invalid.
 constexpr int32_t by_columns = 102;
 int32_t cblas_trans(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 : trans == 'C' ? 113 : 0; }
@@ -469,7 +468,7 @@ bool multiply_vector(char, char, int64_t, int64_t, int64_t, R, const R*, int64_t
 template <class T>
 bool may_multiply(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k) {
   if (1.0 * m * n * k > most_small<T>) return true;
-  return element<T>::parts == 2 ? std::min(m, n) == 1 : capital(transa) != 'N' && capital(transb) == 'N';
+  return element<T>::parts == 2 ? std::min(m, n) == 1 : capital(*transa) != 'N' && capital(*transb) == 'N';
 }
 
 // Out of line, as small products would feel what it needs of registers and stack.
@@ -478,7 +477,7 @@ template <class T>
                                          int64_t k, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb,
                                          T beta, T* c, int64_t ldc) {
   if (std::min({m, n, k}) < 1) return false;
-  const char letter_a = capital(transa), letter_b = capital(transb);
+  const char letter_a = capital(*transa), letter_b = capital(*transb);
   if constexpr (element<T>::parts == 1) {
     if (1.0 * m * n * k <= most_small<T>)
       return cblas_trans(letter_a) && multiply_transposed(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
@@ -535,24 +534,24 @@ bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m
             : may_multiply<T>(transa, transb, *m, *n, *k) &&                                                 \
                   multiply_or_leave(transa, transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc))   \
       return;                                                                                                \
-    cblas_##p##gemm(by_columns, cblas_trans(capital(transa)), cblas_trans(capital(transb)), *m, *n,          \
+    cblas_##p##gemm(by_columns, cblas_trans(capital(*transa)), cblas_trans(capital(*transb)), *m, *n,        \
                     is_scaling ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);            \
   }
-#define OZR_TRMM(p, T, scalar, address)                                                                      \
-  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,   \
-                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,         \
-                                  int64_t ldb);                                                              \
-  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                          \
-  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m,   \
-                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                      \
-                const int64_t* ldb) {                                                                        \
-    using namespace ozr_core;                                                                                \
-    if (multiply_by_triangle(capital(side), capital(uplo), capital(trans), capital(diag), *m, *n, *alpha, a, \
-                             *lda, b, *ldb))                                                                 \
-      return;                                                                                                \
-    cblas_##p##trmm(by_columns, cblas_side(capital(side)), cblas_uplo(capital(uplo)),                        \
-                    cblas_trans(capital(trans)), cblas_diag(capital(diag)), *m, *n, address alpha, a, *lda,  \
-                    b, *ldb);                                                                                \
+#define OZR_TRMM(p, T, scalar, address)                                                                    \
+  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag, \
+                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,       \
+                                  int64_t ldb);                                                            \
+  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                        \
+  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m, \
+                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                    \
+                const int64_t* ldb) {                                                                      \
+    using namespace ozr_core;                                                                              \
+    if (multiply_by_triangle(capital(*side), capital(*uplo), capital(*trans), capital(*diag), *m, *n,      \
+                             *alpha, a, *lda, b, *ldb))                                                    \
+      return;                                                                                              \
+    cblas_##p##trmm(by_columns, cblas_side(capital(*side)), cblas_uplo(capital(*uplo)),                    \
+                    cblas_trans(capital(*trans)), cblas_diag(capital(*diag)), *m, *n, address alpha, a,    \
+                    *lda, b, *ldb);                                                                        \
   }
 OZR_GEMM(s, float, float, *)
 OZR_GEMM(d, double, double, *)

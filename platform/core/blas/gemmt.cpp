@@ -117,7 +117,7 @@ constexpr int64_t largest_order_of_syrk = std::is_same_v<T, float> ? 256
       return;                                                                                       \
     if (*n > largest_order_of_syrk<T>)                                                              \
       return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);                    \
-    const char* const other = (*trans & ~0x20) == 'N' ? "T" : "N";                                  \
+    const char* const other = ozr::is_letter(*trans, 'N') ? "T" : "N";                              \
     ozr_blas_x##p##gemmt(uplo, trans, other, n, k, alpha, a, lda, a, lda, beta, c, ldc);            \
   }
 OZR_FOR_REAL_TYPES(OZR_CORE_SYRK)

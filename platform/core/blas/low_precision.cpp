@@ -7,7 +7,7 @@ namespace {
 
 using namespace ozr_core;
 
-bool transposes(const char* trans) { return (*trans & ~0x20) != 'N'; }
+bool transposes(const char* trans) { return !ozr::is_letter(*trans, 'N'); }
 
 }  // namespace
 

@@ -71,8 +71,6 @@ struct symmetric_product {
   }
 };
 
-char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
-
 template <class T>
 void symm(const char* routine, char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
           const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
@@ -100,7 +98,7 @@ void symm(const char* routine, char side, char uplo, int64_t m, int64_t n, T alp
                            const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                            const T* beta, T* c, const int64_t* ldc) {                                      \
     using namespace ozr_core;                                                                              \
-    symm(name, capital(side), capital(uplo), *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);            \
+    symm(name, capital(*side), capital(*uplo), *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);          \
   }
 OZR_CORE_SYMM(s, float, "SSYMM")
 OZR_CORE_SYMM(d, double, "DSYMM")

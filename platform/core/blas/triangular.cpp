@@ -285,8 +285,6 @@ struct triangular_system {
   }
 };
 
-char capital(const char* letter) { return static_cast<char>(*letter & ~0x20); }
-
 // The position of the first invalid argument, or 0.
 int64_t invalid_argument(char side, char uplo, char trans, char diag, int64_t m, int64_t n, int64_t lda,
                          int64_t ldb) {
@@ -318,8 +316,8 @@ template <class T>
 void trsm(const char* routine, const char* side_letter, const char* uplo_letter, const char* trans_letter,
           const char* diag_letter, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, T* b,
           int64_t ldb) {
-  const char side = capital(side_letter), uplo = capital(uplo_letter), trans = capital(trans_letter),
-             diag = capital(diag_letter);
+  const char side = capital(*side_letter), uplo = capital(*uplo_letter), trans = capital(*trans_letter),
+             diag = capital(*diag_letter);
   if (const int64_t position = invalid_argument(side, uplo, trans, diag, m, n, lda, ldb); position != 0) {
     return ozr_serv_xerbla(routine, &position, 5);
   }
