@@ -1,7 +1,8 @@
-// General products of doubles, real and complex, on processors with 512-bit vectors. They take the place of
-// OpenBLAS's from the size on where its kernels for small products stop paying, and are faster there by a
-// tenth for real elements and a sixth for complex ones. (Its products of floats leave nothing to gain.) Products
-// with a triangle on the left are made of the same steps.
+// General products in place of OpenBLAS's, and products with a triangle. Most are handed on to one of its kernels.
+//
+// Products of doubles, real and complex, are made here on processors with 512-bit vectors, from the size on where
+// OpenBLAS's kernels for small ones stop paying. That is faster by a tenth for real elements and a sixth for complex
+// ones. Products with a triangle on the left are made of the same steps.
 //
 // Blocks of op(A) and op(B) are copied into panels: a few lines side by side, rows of A or columns of B, one
 // step of the inner dimension after the other. A kernel multiplies one panel of each and keeps the sums in
