@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "common/core/packed_operand.h"
 #include "common/element.h"
 #include "common/options.h"
@@ -49,6 +49,14 @@ void pack(char identifier, char letter, std::int64_t m, std::int64_t n, std::int
        packed_ld(rows, sizeof(E)));
 }
 
+// Whether a size, or the leading dimension `ld` of what is to be packed, is too small.
+bool refuses_source(const char* routine, char identifier, char trans, std::int64_t m, std::int64_t n,
+                    std::int64_t k, std::int64_t position_of_ld, std::int64_t ld) {
+  const bool is_a = is_letter(identifier, 'A');
+  return core::refuses_extents(routine, core::size_at(3, m), core::size_at(4, n), core::size_at(5, k),
+                               core::leading_or_0_at(position_of_ld, ld, trans, is_a ? m : k, is_a ? k : n));
+}
+
 // An operand as the products find it.
 template <class E>
 struct operand {
@@ -80,7 +88,9 @@ constexpr letters operands("AB"), packed_or_not("NTCP");
   void ozr_blas_##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m,               \
                                const int64_t* n, const int64_t* k, const T* alpha, const T* source,       \
                                const int64_t* ld, void* buffer) {                                         \
-    if (refuses(#p "gemm_pack", option{identifier, operands}, option{trans, transpositions})) return;     \
+    if (refuses(#p "gemm_pack", option{identifier, operands}, option{trans, transpositions}) ||           \
+        ozr::blas::refuses_source(#p "gemm_pack", *identifier, *trans, *m, *n, *k, 8, *ld))               \
+      return;                                                                                             \
     ozr::blas::pack(*identifier, *trans, *m, *n, *k, *alpha, source, *ld, buffer);                        \
   }                                                                                                       \
   void ozr_blas_##p##gemm_compute(const char* transa, const char* transb, const int64_t* m,               \
@@ -95,12 +105,14 @@ constexpr letters operands("AB"), packed_or_not("NTCP");
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT_PACKED_PRODUCT)
 
-#define OZR_EXPORT_LOW_PRECISION_PACK(name, E)                                                               \
-  void ozr_blas_gemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m,              \
-                                   const int64_t* n, const int64_t* k, const void* source,                   \
-                                   const int64_t* ld, void* buffer) {                                        \
-    if (refuses("gemm_" #name "_pack", option{identifier, operands}, option{trans, transpositions})) return; \
-    ozr::blas::pack(*identifier, *trans, *m, *n, *k, E{}, static_cast<const E*>(source), *ld, buffer);       \
+#define OZR_EXPORT_LOW_PRECISION_PACK(name, E)                                                         \
+  void ozr_blas_gemm_##name##_pack(const char* identifier, const char* trans, const int64_t* m,        \
+                                   const int64_t* n, const int64_t* k, const void* source,             \
+                                   const int64_t* ld, void* buffer) {                                  \
+    if (refuses("gemm_" #name "_pack", option{identifier, operands}, option{trans, transpositions}) || \
+        ozr::blas::refuses_source("gemm_" #name "_pack", *identifier, *trans, *m, *n, *k, 7, *ld))     \
+      return;                                                                                          \
+    ozr::blas::pack(*identifier, *trans, *m, *n, *k, E{}, static_cast<const E*>(source), *ld, buffer); \
   }
 OZR_EXPORT_LOW_PRECISION_PACK(bf16bf16f32, ozr_bf16)
 OZR_EXPORT_LOW_PRECISION_PACK(s16s16s32, int16_t)

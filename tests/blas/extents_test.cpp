@@ -42,6 +42,10 @@ TEST(Extents, ThatAreTooSmallAreReportedAndChangeNothing) {
     const auto* const z = reinterpret_cast<const ozr_complex16*>(a);
     refused("ZGEMM3M", 8, ozr_blas_zgemm3m, 'N', 'N', n, n, n, 1.0, z, low, z, n, 2.0,
             reinterpret_cast<ozr_complex16*>(c), n);
+    refused("DZGEMM", 8, ozr_blas_dzgemm, 'N', 'N', n, n, n, 1.0, a, low, z, n, 2.0,
+            reinterpret_cast<ozr_complex16*>(c), n);
+    refused("DGEMM_PACK", 8, ozr_blas_dgemm_pack, 'A', 'N', n, n, n, 1.0, a, low, c);
+    refused("DPTRMM", 10, ozr_blas_dptrmm, 'L', 'U', 'N', 'N', n, n, 1.0, a, c, low);
     refused("DGEMMT", 8, ozr_blas_dgemmt, 'U', 'N', 'N', n, n, 1.0, a, low, a, n, 2.0, c, n);
     refused("DGEMMT", 13, ozr_blas_dgemmt, 'U', 'N', 'N', n, n, 1.0, a, n, a, n, 2.0, c, low);
     refused("DSYMM", 7, ozr_blas_dsymm, 'R', 'U', 1, n, 1.0, a, low, a, n, 2.0, c, n);
@@ -58,6 +62,12 @@ TEST(Extents, ThatAreTooSmallAreReportedAndChangeNothing) {
             none, 2.0, c, low, none, one);
     refused("DTRSM_BATCH_STRIDED", 9, ozr_blas_dtrsm_batch_strided, 'L', 'U', 'N', 'N', n, n, 1.0, a, low,
             none, c, n, none, one);
+
+    reports.clear();
+    ozr_blas_dgemm_compact(101, 112, 111, n, n, n, 1, a, low, a, n, 2, c, n, 0, 1);
+    ozr_blas_dtrsm_compact(101, 141, 121, 111, 131, 1, n, 1, a, 1, c, low, 0, 1);
+    EXPECT_EQ(reports, (decltype(reports){{"DGEMM_COMPACT", 9}, {"DTRSM_COMPACT", 12}})) << n;
+    EXPECT_EQ(std::ranges::count(result, 5), n * n) << n;
   }
   ozr_serv_set_xerbla_interface(previous);
 }

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 
 namespace ozr_core::compact {
@@ -78,30 +77,44 @@ void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t di
   });
 }
 
+// The sizes of a matrix and the distances between its lines, here and in the packed array.
+bool refuses_matrix(const char* routine, int32_t layout, int64_t m, int64_t n, int64_t lda, int64_t ldp) {
+  using namespace ozr::core;
+  return refuses_extents(routine, size_at(2, m), size_at(3, n), line_at(5, lda, layout, plain, m, n),
+                         line_at(7, ldp, layout, plain, m, n));
+}
+
 }  // namespace
 }  // namespace ozr_core::compact
 
 using namespace ozr_core::compact;
-using ozr::core::refuses;
+using namespace ozr::core;
 
 #define OZR_COMPACT(p, T)                                                                                    \
   extern "C" OZR_API void ozr_blas_x##p##gepack_compact(int32_t layout, int64_t m, int64_t n,                \
                                                         const T* const* a, int64_t lda, T* packed,           \
                                                         int64_t ldp, int32_t format, int64_t count) {        \
-    if (refuses(#p "gepack_compact", layout_of(layout))) return;                                             \
+    if (refuses(#p "gepack_compact", layout_of(layout)) ||                                                   \
+        refuses_matrix(#p "gepack_compact", layout, m, n, lda, ldp))                                         \
+      return;                                                                                                \
     gepack(layout, m, n, a, lda, packed, ldp, format, count);                                                \
   }                                                                                                          \
   extern "C" OZR_API void ozr_blas_x##p##geunpack_compact(int32_t layout, int64_t m, int64_t n, T* const* a, \
                                                           int64_t lda, const T* packed, int64_t ldp,         \
                                                           int32_t format, int64_t count) {                   \
-    if (refuses(#p "geunpack_compact", layout_of(layout))) return;                                           \
+    if (refuses(#p "geunpack_compact", layout_of(layout)) ||                                                 \
+        refuses_matrix(#p "geunpack_compact", layout, m, n, lda, ldp))                                       \
+      return;                                                                                                \
     geunpack(layout, m, n, a, lda, packed, ldp, format, count);                                              \
   }                                                                                                          \
   extern "C" OZR_API void ozr_blas_x##p##trsm_compact(                                                       \
       int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n,        \
       T alpha, const T* a, int64_t lda, T* b, int64_t ldb, int32_t format, int64_t count) {                  \
     if (refuses(#p "trsm_compact", layout_of(layout), code{side, left, right}, triangle_of(uplo),            \
-                transposition_of(transa), code{diag, stored, unit}))                                         \
+                transposition_of(transa), code{diag, stored, unit}) ||                                       \
+        refuses_extents(#p "trsm_compact", size_at(6, m), size_at(7, n),                                     \
+                        leading_or_0_at(10, lda, side == left ? m : n),                                      \
+                        line_at(12, ldb, layout, plain, m, n)))                                              \
       return;                                                                                                \
     trsm(layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, count);                      \
   }

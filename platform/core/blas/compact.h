@@ -13,6 +13,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/core/extents.h"
 #include "common/element.h"
 
 // Vectors that the oldest processors don't have may not cross a call: all that takes them is inlined into a
@@ -43,6 +44,12 @@ struct code {
 constexpr code layout_of(int32_t value) { return {value, by_rows, by_columns}; }
 constexpr code transposition_of(int32_t value) { return {value, plain, conjugated_transposed}; }
 constexpr code triangle_of(int32_t value) { return {value, upper, lower}; }
+
+// The leading dimension of a matrix for which op(A) is m by n: the distance between its rows, or its columns.
+constexpr ozr::core::extent line_at(int64_t position, int64_t value, int32_t layout, int32_t trans, int64_t m,
+                                    int64_t n) {
+  return ozr::core::leading_or_0_at(position, value, (layout == by_columns) == (trans == plain) ? m : n);
+}
 
 template <class T>
 struct element {

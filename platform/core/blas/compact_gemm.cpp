@@ -3,7 +3,6 @@
 // op(A) stay there, while op(B) passes by.
 #include <algorithm>
 
-#include "common/core/option_letters.h"
 #include "ozr/blas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
@@ -171,14 +170,17 @@ void multiply(const product<T>& p, int32_t format, int64_t count) {
 }  // namespace ozr_core::compact
 
 using namespace ozr_core::compact;
-using ozr::core::refuses;
+using namespace ozr::core;
 
-#define OZR_COMPACT_PRODUCT(p, T)                                                                           \
-  extern "C" OZR_API void ozr_blas_x##p##gemm_compact(                                                      \
-      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, \
-      int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc, int32_t format, int64_t count) {     \
-    if (refuses(#p "gemm_compact", layout_of(layout), transposition_of(transa), transposition_of(transb)))  \
-      return;                                                                                               \
-    multiply<T>({layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, format, count);     \
+#define OZR_COMPACT_PRODUCT(p, T)                                                                            \
+  extern "C" OZR_API void ozr_blas_x##p##gemm_compact(                                                       \
+      int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,  \
+      int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc, int32_t format, int64_t count) {      \
+    if (refuses(#p "gemm_compact", layout_of(layout), transposition_of(transa), transposition_of(transb)) || \
+        refuses_extents(#p "gemm_compact", size_at(4, m), size_at(5, n), size_at(6, k),                      \
+                        line_at(9, lda, layout, transa, m, k), line_at(11, ldb, layout, transb, k, n),       \
+                        line_at(14, ldc, layout, plain, m, n)))                                              \
+      return;                                                                                                \
+    multiply<T>({layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, format, count);      \
   }
 OZR_FOR_ALL_TYPES(OZR_COMPACT_PRODUCT)

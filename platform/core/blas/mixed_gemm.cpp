@@ -6,7 +6,7 @@
 #include <complex>
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 
 namespace ozr_core {
 namespace {
@@ -64,7 +64,9 @@ using namespace ozr::core;
   void ozr_blas_x##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
                         const int64_t* k, const T* alpha, const R* a, const int64_t* lda, const T* b, \
                         const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                \
-    if (refuses(#name, option{transa, transpositions}, option{transb, transpositions})) return;       \
+    if (refuses(#name, option{transa, transpositions}, option{transb, transpositions}) ||             \
+        refuses_product(#name, *transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))                       \
+      return;                                                                                         \
     ozr_core::mixed_gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);     \
   }
 OZR_CORE_MIXED_GEMM(scgemm, ozr_complex8, float)

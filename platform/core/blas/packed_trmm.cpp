@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/core/blas.h"
-#include "common/core/option_letters.h"
+#include "common/core/extents.h"
 #include "common/workspace.h"
 
 #define OZR_TPMV(p, T)                                                                                   \
@@ -63,7 +63,8 @@ using namespace ozr::core;
                             const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b,         \
                             const int64_t* ldb) {                                                          \
     if (refuses(#p "ptrmm", option{side, sides}, option{uplo, triangles}, option{transa, transpositions},  \
-                option{diag, diagonals}))                                                                  \
+                option{diag, diagonals}) ||                                                                \
+        refuses_extents(#p "ptrmm", size_at(5, *m), size_at(6, *n), leading_at(10, *ldb, *m)))             \
       return;                                                                                              \
     multiply(parse_side(*side), parse_triangle(*uplo), parse_transpose<T>(*transa), parse_diagonal(*diag), \
              *m, *n, *alpha, ap, b, *ldb);                                                                 \
