@@ -24,9 +24,9 @@ const bool added =
     measure<float>({ozr_blas_sgemv, ozr_blas_sgemm, ozr_blas_strsm}, "", {32, 100, 300, 1000}) &&
     measure<ozr_complex8>({ozr_blas_cgemv, ozr_blas_cgemm, ozr_blas_ctrsm}, "", {32, 100, 300, 1000}) &&
     measure<ozr_complex16>({ozr_blas_zgemv, ozr_blas_zgemm, ozr_blas_ztrsm}, "", {32, 100, 300, 1000}) &&
-    measure_shapes<double>({ozr_blas_dgemv, ozr_blas_dtrmm, ozr_blas_idamax}) &&
-    measure_shapes<ozr_complex8>({ozr_blas_cgemv, ozr_blas_ctrmm, ozr_blas_icamax}) &&
-    measure_shapes<ozr_complex16>({ozr_blas_zgemv, ozr_blas_ztrmm, ozr_blas_izamax}) &&
+    measure_shapes<double>({ozr_blas_dgemv, ozr_blas_dgemm, ozr_blas_dtrmm, ozr_blas_idamax}) &&
+    measure_shapes<ozr_complex8>({ozr_blas_cgemv, ozr_blas_cgemm, ozr_blas_ctrmm, ozr_blas_icamax}) &&
+    measure_shapes<ozr_complex16>({ozr_blas_zgemv, ozr_blas_zgemm, ozr_blas_ztrmm, ozr_blas_izamax}) &&
     measure_callers<float>(ozr_blas_sgemm) && measure_callers<double>(ozr_blas_dgemm) &&
     measure_beside_a_busy_core(ozr_blas_dgemm) && measure_forms(false);
 

@@ -16,11 +16,13 @@ struct shaped_blas {
   using size = const std::int64_t*;
 
   decltype(dense_blas<T>::gemv) gemv;
+  decltype(dense_blas<T>::gemm) gemm;
   decltype(dense_blas<T>::trmm) trmm;
   std::int64_t (*iamax)(size, const T*, size);
 };
 
-// Adds benchmarks for tall and wide matrices, for triangles on both sides, and for vectors with gaps.
+// Adds benchmarks for tall and wide matrices, for small products with a transpose, for triangles on both sides, and for
+// vectors with gaps.
 template <class T>
 bool measure_shapes(const shaped_blas<T>& blas) {
   using array = std::vector<T, line_allocator<T>>;
@@ -40,6 +42,18 @@ bool measure_shapes(const shaped_blas<T>& blas) {
         })
         ->Args({1000, 100})
         ->Args({100, 100000});
+  add(letter + "gemm_TN",
+      [=](benchmark::State& state) {
+        const std::int64_t n = state.range(0);
+        const T alpha = 1, beta = 0;
+        const array a(n * n, 1), b(n * n, 1);
+        array c(n * n);
+        for (auto _ : state)
+          blas.gemm("T", "N", &n, &n, &n, &alpha, a.data(), &n, b.data(), &n, &beta, c.data(), &n);
+      })
+      ->Arg(8)
+      ->Arg(24)
+      ->Arg(64);
   for (const char* const side : {"L", "R"})
     add(letter + "trmm_" + side,
         [=](benchmark::State& state) {

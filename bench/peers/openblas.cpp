@@ -49,9 +49,9 @@ const bool added =
                      .getri = dgetri_},
                     "", {100, 1000, 3000}) &&
     measure<double>({.getrf = nullptr, .geqrf = nullptr, .ormqr_column = dormqr_}, "", {5, 10, 20}) &&
-    measure_shapes<double>({dgemv_, dtrmm_, idamax_}) &&
-    measure_shapes<ozr_complex8>({cgemv_, ctrmm_, icamax_}) &&
-    measure_shapes<ozr_complex16>({zgemv_, ztrmm_, izamax_}) && measure_callers<float>(sgemm_) &&
+    measure_shapes<double>({dgemv_, dgemm_, dtrmm_, idamax_}) &&
+    measure_shapes<ozr_complex8>({cgemv_, cgemm_, ctrmm_, icamax_}) &&
+    measure_shapes<ozr_complex16>({zgemv_, zgemm_, ztrmm_, izamax_}) && measure_callers<float>(sgemm_) &&
     measure_callers<double>(dgemm_) && measure_beside_a_busy_core(dgemm_);
 
 }  // namespace
