@@ -12,6 +12,10 @@ void dia_mm(operation op, const sparse::diagonal_list<T, I>& a, I n, T alpha, ma
             I ldb, T beta, T* c, I ldc) {
   scale(matrix_lines(c, transposes(op) ? a.columns : a.rows, n, ldc, false), beta);
   if (!of.is_known) return;
+  if (of.is_identity()) {
+    const std::int64_t length = std::min(a.rows, a.columns);
+    return add_scaled(matrix_lines(c, length, n, ldc, false), alpha, matrix_lines(b, length, n, ldb, false));
+  }
   core::run(sparse::diagonal_product<T, I>{.a = a,
                                            .how = read(op, of),
                                            .columns = n,

@@ -138,7 +138,7 @@ TEST(Limits, SkylineIdentity) {
   }
 }
 
-// A factor of 1 changes nothing, and a large diagonal has a reciprocal.
+// A factor of 1 changes nothing, one of 0 leaves the identity out, and a large diagonal has a reciprocal.
 TEST(Limits, NumbersThatArentOrdinary) {
   using complex = std::complex<double>;
   const double infinity = std::numeric_limits<double>::infinity();
@@ -177,6 +177,9 @@ TEST(Limits, NumbersThatArentOrdinary) {
     const storage ones(two, 1, 1, identity);
     apply(storage::mv, ones, std::tuple('N', one, one), complex(1), identity, &unbounded, complex(0), &y);
     EXPECT_EQ(y, unbounded);
+    y = finite;
+    apply(storage::mv, ones, std::tuple('N', one, one), complex(0), identity, &unbounded, complex(1), &y);
+    EXPECT_EQ(y, finite);
     apply(storage::sm, ones, std::tuple('N', one, one), complex(1), identity, &unbounded, one, &y, one);
     EXPECT_EQ(y, unbounded);
   };
