@@ -20,10 +20,10 @@ template <class T, class I>
 status complete(handle<I>* matrix, const descriptor& how, operand<T, I>& whole) {
   if (!matrix) return status::null_argument;
   if (matrix->elements != code_of<T>) return status::invalid;
-  if (how.fill != fill_mode::lower && how.fill != fill_mode::upper) return status::failed;
   const bool is_symmetric_type = how.type > matrix_type::general && how.type <= matrix_type::block_diagonal;
   const storage<I>* const completed = triangle_of(*matrix, how.fill);
   if (!is_symmetric_type && !(completed && completed->row_start)) return status::unsupported;
+  if (how.fill != fill_mode::lower && how.fill != fill_mode::upper) return status::failed;
   const T* values = nullptr;
   read_values_anew(*matrix);
   const status built = ensure_hermitian(*matrix, how.fill, how.diagonal, values);

@@ -253,7 +253,7 @@ TEST(SymmetricProducts, RefuseWhatHasNoMeaning) {
   const ozr_sparse_descriptor lower = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL};
   const refusal refusals[] = {
       {{OZR_SPARSE_SYMMETRIC, OZR_SPARSE_FULL, OZR_SPARSE_STORED_DIAGONAL}, &held_b, OZR_SPARSE_FAILED},
-      {{OZR_SPARSE_GENERAL, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL}, &held_b, OZR_SPARSE_UNSUPPORTED},
+      {general, &held_b, OZR_SPARSE_UNSUPPORTED},
       {lower, &rectangular, OZR_SPARSE_FAILED},
       {lower, &blocks, OZR_SPARSE_FAILED}};
   for (const refusal& r : refusals) {
