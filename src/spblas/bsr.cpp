@@ -71,6 +71,8 @@ void bsr_mm(operation op, I m, I n, I k, I lb, T alpha, matrix_case of, const T*
                   .ld_out = ldc});
 }
 
+namespace {
+
 template <class T, class I>
 void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* x, T* y) {
@@ -91,6 +93,7 @@ void bsr_sm(operation op, I m, I n, I lb, T alpha, matrix_case of, const T* valu
   solve(op, m, n, lb, of, values, columns, start, end, c, ldc);
 }
 
+}  // namespace
 }  // namespace ozr::spblas
 
 using namespace ozr::spblas;
@@ -121,9 +124,7 @@ using namespace ozr::spblas;
            values, columns, start, end, b, *ldb, c, *ldc);                                                   \
   }                                                                                                          \
   template decltype(bsr_mv<T, I>) bsr_mv<T, I>;                                                              \
-  template decltype(bsr_mm<T, I>) bsr_mm<T, I>;                                                              \
-  template decltype(bsr_sv<T, I>) bsr_sv<T, I>;                                                              \
-  template decltype(bsr_sm<T, I>) bsr_sm<T, I>;
+  template decltype(bsr_mm<T, I>) bsr_mm<T, I>;
 
 // A general product of this kind never conjugates.
 #define OZR_EXPORT_SIMPLE(p, T, w, I, name, base)                                                            \

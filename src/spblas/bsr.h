@@ -1,4 +1,4 @@
-// Products and solves with matrices in compressed rows of square blocks (BSR),
+// Products of matrices in compressed rows of square blocks (BSR),
 // on the calling thread. Sizes m and k count blocks of lb by lb elements.
 // Blocks are stored by rows when indices count from 0, else by columns.
 #pragma once
@@ -16,15 +16,5 @@ void bsr_mv(operation op, I m, I k, I lb, T alpha, matrix_case of, const T* valu
 template <class T, class I>
 void bsr_mm(operation op, I m, I n, I k, I lb, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* b, I ldb, T beta, T* c, I ldc);
-
-// y := alpha inv(op(A)) x, with A triangular or diagonal, of order m. x and y may be the same.
-template <class T, class I>
-void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, const I* columns,
-            const I* start, const I* end, const T* x, T* y);
-
-// C := alpha inv(op(A)) B, with n right-hand sides
-template <class T, class I>
-void bsr_sm(operation op, I m, I n, I lb, T alpha, matrix_case of, const T* values, const I* columns,
-            const I* start, const I* end, const T* b, I ldb, T* c, I ldc);
 
 }  // namespace ozr::spblas

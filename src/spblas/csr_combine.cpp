@@ -3,7 +3,7 @@
 // from the lengths of rows, and rows in order where the caller wants them so.
 #include "common/core/spblas.h"
 #include "ozr/spblas.h"
-#include "src/spblas/csr.h"
+#include "src/spblas/matrix_case.h"
 #include "src/spblas/row_pointers.h"
 
 namespace ozr::spblas {
@@ -13,11 +13,9 @@ namespace {
 constexpr int smallest_blocked_product = 28000;
 constexpr int product_block = 4000;
 
-}  // namespace
-
 template <class T, class I>
-void csr_add(operation op, const I* request, I sort, I m, I n, const T* a, const I* ja, const I* ia, T beta,
-             const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, I nzmax, I* info) {
+void add(operation op, const I* request, I sort, I m, I n, const T* a, const I* ja, const I* ia, T beta,
+         const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, I nzmax, I* info) {
   using kernels = core::csr<T, I>;
   if (op == operation::plain) {
     const I first = 1;
@@ -29,8 +27,6 @@ void csr_add(operation op, const I* request, I sort, I m, I n, const T* a, const
   }
   if (*request == 1) add_up_rows(ic, m, info);
 }
-
-namespace {
 
 template <class T, class I>
 void multiply(operation op, const I* request, I sort, I m, I n, I k, T* a, I* ja, const I* ia, T* b, I* jb,
@@ -87,8 +83,8 @@ using namespace ozr::spblas;
                                        const I* n, const T* a, const I* ja, const I* ia, const T* beta,      \
                                        const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic,             \
                                        const I* nzmax, I* info) {                                            \
-    csr_add(parse_operation(csr_sums, "GUNF", *trans), request, *sort, *m, *n, a, ja, ia, *beta, b, jb, ib,  \
-            c, jc, ic, *nzmax, info);                                                                        \
+    add(parse_operation(csr_sums, "GUNF", *trans), request, *sort, *m, *n, a, ja, ia, *beta, b, jb, ib, c,   \
+        jc, ic, *nzmax, info);                                                                               \
   }                                                                                                          \
   void ozr_spblas_##w##ozr_##p##csrmultcsr(const char* trans, const I* request, const I* sort, const I* m,   \
                                            const I* n, const I* k, T* a, I* ja, const I* ia, T* b, I* jb,    \
@@ -100,6 +96,5 @@ using namespace ozr::spblas;
                                          const I* ja, const I* ia, const T* b, const I* jb, const I* ib,     \
                                          T* c, const I* ldc) {                                               \
     multiply_dense(parse_operation(csr_sums, "GUNF", *trans), *m, *n, *k, a, ja, ia, b, jb, ib, c, *ldc);    \
-  }                                                                                                          \
-  template decltype(csr_add<T, I>) csr_add<T, I>;
+  }
 OZR_FOR_ALL_WIDTHS(OZR_EXPORTS)

@@ -1,4 +1,7 @@
 // Products of CSR and CSC matrices. A type that no letter names leaves the output as it is, even for beta 0.
+//
+// With the matrix stored by rows and its transpose by columns the same arrays serve: a CSC routine hands them to the
+// CSR one.
 #include "ozr/spblas.h"
 #include "src/spblas/csr.h"
 #include "src/spblas/dense_lines.h"
@@ -36,12 +39,6 @@ void csr_mv(operation op, I m, I k, T alpha, matrix_case of, const T* values, co
 }
 
 template <class T, class I>
-void csc_mv(operation op, I m, I k, T alpha, matrix_case of, const T* values, const I* rows, const I* start,
-            const I* end, const T* x, T beta, T* y) {
-  csr_mv(on_transpose(op), k, m, alpha, on_transpose(of), values, rows, start, end, x, beta, y);
-}
-
-template <class T, class I>
 void csr_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* b, I ldb, T beta, T* c, I ldc) {
   multiply<T, I>(op, of,
@@ -56,12 +53,21 @@ void csr_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const T* value
                   .ld_out = ldc});
 }
 
+namespace {
+
+template <class T, class I>
+void csc_mv(operation op, I m, I k, T alpha, matrix_case of, const T* values, const I* rows, const I* start,
+            const I* end, const T* x, T beta, T* y) {
+  csr_mv(on_transpose(op), k, m, alpha, on_transpose(of), values, rows, start, end, x, beta, y);
+}
+
 template <class T, class I>
 void csc_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const T* values, const I* rows,
             const I* start, const I* end, const T* b, I ldb, T beta, T* c, I ldc) {
   csr_mm(on_transpose(op), k, n, m, alpha, on_transpose(of), values, rows, start, end, b, ldb, beta, c, ldc);
 }
 
+}  // namespace
 }  // namespace ozr::spblas
 
 using namespace ozr::spblas;
@@ -79,9 +85,7 @@ using namespace ozr::spblas;
                                            const I* ldb, const T* beta, T* c, const I* ldc) {               \
     format##_mm(parse_operation(csr_products, descr, *trans), *m, *n, *k, *alpha,                           \
                 parse_matrix(csr_products, descr), values, indices, start, end, b, *ldb, *beta, c, *ldc);   \
-  }                                                                                                         \
-  template decltype(format##_mv<T, I>) format##_mv<T, I>;                                                   \
-  template decltype(format##_mm<T, I>) format##_mm<T, I>;
+  }
 
 // The simple routines are products of square matrices whose descriptor follows from the name.
 #define OZR_EXPORT_SIMPLE(p, T, w, I, name, base)                                                     \
@@ -97,8 +101,10 @@ using namespace ozr::spblas;
     const T one = 1, zero = 0;                                                                        \
     ozr_spblas_##w##ozr_##p##csrmv("N", m, m, &one, descr, a, ja, ia, ia + 1, x, &zero, y);           \
   }
-#define OZR_EXPORTS(p, T, w, I) \
-  OZR_EXPORT(p, T, w, I, csr)   \
-  OZR_EXPORT(p, T, w, I, csc)   \
+#define OZR_EXPORTS(p, T, w, I)                 \
+  template decltype(csr_mv<T, I>) csr_mv<T, I>; \
+  template decltype(csr_mm<T, I>) csr_mm<T, I>; \
+  OZR_EXPORT(p, T, w, I, csr)                   \
+  OZR_EXPORT(p, T, w, I, csc)                   \
   OZR_EXPORT_SIMPLE(p, T, w, I, , 'F') OZR_EXPORT_SIMPLE(p, T, w, I, cspblas_, 'C')
 OZR_FOR_ALL_WIDTHS(OZR_EXPORTS)

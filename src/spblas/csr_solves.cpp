@@ -1,22 +1,11 @@
 // Solves with triangular and diagonal matrices in CSR and CSC. The output takes the right-hand sides,
 // multiplied by alpha, and they are solved there.
 #include "ozr/spblas.h"
-#include "src/spblas/csr.h"
 #include "src/spblas/dense_lines.h"
+#include "src/spblas/matrix_case.h"
 
 namespace ozr::spblas {
-
-template <class T, class I>
-void csr_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I* columns, const I* start,
-            const I* end, const T* x, T* y) {
-  csr_sm(op, m, I(1), alpha, of, values, columns, start, end, x, I(1), y, I(1));
-}
-
-template <class T, class I>
-void csc_sv(operation op, I m, T alpha, matrix_case of, const T* values, const I* rows, const I* start,
-            const I* end, const T* x, T* y) {
-  csr_sv(on_transpose(op), m, alpha, on_transpose(of), values, rows, start, end, x, y);
-}
+namespace {
 
 template <class T, class I>
 void csr_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* columns,
@@ -35,6 +24,7 @@ void csc_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, co
   csr_sm(on_transpose(op), m, n, alpha, on_transpose(of), values, rows, start, end, b, ldb, c, ldc);
 }
 
+}  // namespace
 }  // namespace ozr::spblas
 
 using namespace ozr::spblas;
@@ -43,17 +33,15 @@ using namespace ozr::spblas;
   void ozr_spblas_##w##ozr_##p##format##sv(const char* trans, const I* m, const T* alpha, const char* descr, \
                                            const T* values, const I* indices, const I* start, const I* end,  \
                                            const T* x, T* y) {                                               \
-    format##_sv(parse_operation(csr_solves, descr, *trans), *m, *alpha, parse_matrix(csr_solves, descr),     \
-                values, indices, start, end, x, y);                                                          \
+    format##_sm(parse_operation(csr_solves, descr, *trans), *m, I(1), *alpha,                                \
+                parse_matrix(csr_solves, descr), values, indices, start, end, x, I(1), y, I(1));             \
   }                                                                                                          \
   void ozr_spblas_##w##ozr_##p##format##sm(                                                                  \
       const char* trans, const I* m, const I* n, const T* alpha, const char* descr, const T* values,         \
       const I* indices, const I* start, const I* end, const T* b, const I* ldb, T* c, const I* ldc) {        \
     format##_sm(parse_operation(csr_solves, descr, *trans), *m, *n, *alpha, parse_matrix(csr_solves, descr), \
                 values, indices, start, end, b, *ldb, c, *ldc);                                              \
-  }                                                                                                          \
-  template decltype(format##_sv<T, I>) format##_sv<T, I>;                                                    \
-  template decltype(format##_sm<T, I>) format##_sm<T, I>;
+  }
 
 #define OZR_EXPORT_SIMPLE(p, T, w, I, name, base)                                                           \
   void ozr_spblas_##w##ozr_##name##p##csrtrsv(const char* uplo, const char* trans, const char* diag,        \
