@@ -111,6 +111,7 @@ status convert_coo(const handle<I>* matrix, I** row_start, I** col_index, T** va
   *row_start = *col_index = nullptr;
   *values = nullptr;
   if (matrix->format != storage_format::coo) return status::unsupported;
+  if (matrix->elements != code_of<T>) return status::invalid;
   line_arrays<I, T> arrays;
   const status made = coo_to_csr(*reinterpret_cast<const coo_storage<I>*>(matrix->storage), arrays);
   if (made != status::success) return made;
@@ -141,6 +142,7 @@ template <class T, class I, class Handle>
 int transpose_bsr(const Handle* matrix, operation op, Handle** result) {
   if (!matrix || !result) return OZR_SPARSE_NULL_ARGUMENT;
   if (matrix->format != storage_format::bsr) return OZR_SPARSE_UNSUPPORTED;
+  if (matrix->elements != code_of<T>) return OZR_SPARSE_INVALID;
   if (!matrix->storage) return OZR_SPARSE_FAILED;
   const storage<I>& from = *matrix->storage;
   const row_view<I> rows(*matrix);
@@ -273,6 +275,7 @@ template <class T, class I, class Handle>
 I resize_blocks(const Handle* matrix, I new_size, std::int32_t layout, Handle** result) {
   if (!matrix || !result) return OZR_SPARSE_NULL_ARGUMENT;
   if (matrix->format != storage_format::bsr) return OZR_SPARSE_UNSUPPORTED;
+  if (matrix->elements != code_of<T>) return OZR_SPARSE_INVALID;
   if (!matrix->storage) return OZR_SPARSE_FAILED;
   const row_view<I> rows(*matrix);
   const T* const values = static_cast<const T*>(matrix->storage->values);

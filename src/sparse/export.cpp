@@ -127,6 +127,7 @@ status export_csr(handle<I>* matrix, operation op, I* rows, I* columns, I** row_
   *row_start = *col_index = nullptr;
   *values = nullptr;
   *is_view = 0;
+  if (matrix->elements != code_of<T>) return status::invalid;
   if (!matrix->storage) return status::failed;
   op = as_export<T>(op);
   csr_arrays<I, T> result;

@@ -193,4 +193,23 @@ TEST(ConvertArrays, RefusesBlocksThatDontFitAndColumnsBelowTheBase) {
   EXPECT_EQ(starts[0], -5);
 }
 
+TEST(Conversions, RefuseHandlesOfOtherElements) {
+  using I = std::int32_t;
+  using call = calls<ozr_complex16, I>;
+  const dense<float> model = random_matrix<float>(4, 4, 2, 1);
+  for (const form& how : all_forms()) {
+    SCOPED_TRACE(testing::Message() << how);
+    const held_matrix<float, I> matrix(model, how);
+    EXPECT_EQ((exported<ozr_complex16, I>(matrix, operation::plain).status), OZR_SPARSE_INVALID);
+    I *row_start = nullptr, *col_index = nullptr;
+    ozr_complex16* values = nullptr;
+    call::matrix* made = nullptr;
+    if (how.format == storage_format::coo)
+      EXPECT_EQ(call::coo_to_csr(matrix, &row_start, &col_index, &values), OZR_SPARSE_INVALID);
+    if (how.format != storage_format::bsr) continue;
+    EXPECT_EQ(call::resize_blocks(matrix, 1, OZR_SPARSE_ROW_MAJOR, 0, &made), OZR_SPARSE_INVALID);
+    EXPECT_EQ(call::transpose_bsr(matrix, 0, 0, OZR_SPARSE_TRANSPOSED, &made), OZR_SPARSE_INVALID);
+  }
+}
+
 }  // namespace
