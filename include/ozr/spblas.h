@@ -30,6 +30,7 @@ OZR_BEGIN_DECLARATIONS
   X(z, ozr_complex16, lp64_, int32_t)
 
 /* Compressed rows (CSR) or columns (CSC): the indices of a row's entries, and where each row starts and ends.
+ * The indices and values given begin with the first row, whatever number it starts at.
  *
  *   mv  y := alpha op(A) x + beta y            sv  y := alpha inv(op(A)) x
  *   mm  C := alpha op(A) B + beta C            sm  C := alpha inv(op(A)) B */

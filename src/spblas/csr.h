@@ -1,5 +1,5 @@
-// Products of matrices in compressed rows (CSR), on the calling thread. Each row lies from start to end, counted from
-// the index base.
+// Products of matrices in compressed rows (CSR), on the calling thread. Each row lies from start to end, counted
+// from the start of the first.
 #pragma once
 
 #include "src/spblas/matrix_case.h"
