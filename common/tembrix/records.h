@@ -48,7 +48,9 @@ inline constexpr int x_by_rows = 2;
 inline constexpr int x_everywhere = 3;
 }  // namespace distribution
 
-constexpr bool is_complex_type(std::int64_t type) { return type != 2 && type != -2 && type != 11; }
+constexpr bool is_complex_type(std::int64_t type) {
+  return type == 3 || type == 4 || type == -4 || type == 6 || type == 13;
+}
 
 // Which part of a solve a call runs.
 namespace stage {

@@ -1,7 +1,7 @@
 // The distributed solver's steps that need no factor, as the core calls them: all by address but the handle
 // of the communicator. Every rank makes the same call, and gets the same error word: 0, or -2 without
-// memory. Arrays that a step makes come from the core's allocator and are the caller's. Places without a
-// name aren't read.
+// memory. Arrays that a step makes come from the core's allocator and are the caller's. Values of either field go
+// as void: the matrix type tells which. Places without a name aren't read.
 #pragma once
 
 #include <algorithm>
@@ -26,11 +26,6 @@ range own_rows(const Int* control) {
 template <class Int>
 std::int64_t block_size_of(const Int* control) {
   return std::max<Int>(control[control::blocks], 1);
-}
-
-// Values of either field go as void: the matrix type tells which.
-constexpr bool has_complex_values(std::int64_t type) {
-  return type == -4 || type == 3 || type == 4 || type == 6 || type == 13;
 }
 
 // ..assemble_csr_full: the ranks' rows as one matrix on rank 0, from 1, its blocks by columns. Rows that

@@ -6,6 +6,7 @@
 
 #include "common/core/record_services.h"
 #include "common/tembrix/sweeps.h"
+#include "ozr/tembrix.h"
 
 namespace ozr::tembrix {
 
@@ -38,12 +39,11 @@ supernode_range schur_supernodes(const pds_factor_record<Int>& record) {
 // between them solves with that block alone.
 template <class Int>
 supernode_range solved_supernodes(const pds_factor_record<Int>& record) {
-  constexpr int diagonal_phase = 332;
   const supernode_range schur = schur_supernodes(record);
   if (record.control[control::schur] != 2 || record.solve_stage == stage::forward ||
       record.solve_stage == stage::backward)
     return {1, schur.first - 1};
-  return record.phase == diagonal_phase ? schur : supernode_range{1, record.supernode_count};
+  return record.phase == OZR_TEMBRIX_DIAGONAL ? schur : supernode_range{1, record.supernode_count};
 }
 
 // The longest run at the head of a range whose panels of L hold no more than `budget` values. It may

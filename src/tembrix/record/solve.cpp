@@ -13,7 +13,6 @@
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/steps.h"
-#include "src/tembrix_cluster/entries.h"
 #include "src/tembrix_cluster/level_solve.h"
 #include "src/tembrix_cluster/record/levels.h"
 
@@ -153,7 +152,7 @@ OZR_FOR_TEMBRIX_ELEMENTS(OZR_EXPORT)
 #define OZR_EXPORT_SOLVE(name, how, Int, R) \
   OZR_EXPORT_STEP(                          \
       name, how, Int,                       \
-      has_complex_values(record->matrix_type) ? solve_record<std::complex<R>, Int> : solve_record<R, Int>)
+      is_complex_type(record->matrix_type) ? solve_record<std::complex<R>, Int> : solve_record<R, Int>)
 #define OZR_EXPORT_SOLVES(b, Int, R)                          \
   OZR_EXPORT_SOLVE(ozr_pds_##b##pds_solving, in_core, Int, R) \
   OZR_EXPORT_SOLVE(ozr_cpds_##b##solving, distributed, Int, R)

@@ -13,7 +13,7 @@ template <class Real, class Step>
 int run_typed_step(std::int32_t handle, std::int64_t type, const Step& step) {
   const communicator ranks = communicator::of_caller(handle);
   const bool done =
-      ranks && (has_complex_values(type) ? step(ranks, std::complex<Real>{}) : step(ranks, Real{}));
+      ranks && (is_complex_type(type) ? step(ranks, std::complex<Real>{}) : step(ranks, Real{}));
   return ranks && ranks.all(done) ? 0 : cluster_without_memory;
 }
 
