@@ -9,8 +9,7 @@
 namespace ozr::core {
 
 enum class record_data : std::int32_t {
-  // `graph_columns` for `off_diagonal_count` entries. With several ranks also `value_offsets`, for as many
-  // and
+  // `graph_columns` for `off_diagonal_count` entries. With several ranks also `value_offsets`, for as many and
   // the local rows.
   graph = -1002,
   row_lists = -1011,     // `row_indices`

@@ -24,15 +24,4 @@ struct pds_partial_solve {
   perm, nullptr, supernode_first_column, row_index_start, row_indices, lower_pointer, lower, upper_pointer, \
       upper, column_supernode, row_pivots, col_pivots
 
-// ozr_pds_{b}sssslv_thr_tembrix: gathers `user_rhs` into `rhs` in the factor's order, runs the stage of
-// `words`, and scatters the result into `rhs`, or with words->overwrite_rhs 1 into `user_rhs`. Values are
-// real or complex as `words` says; `scatter_work` holds a column of them. words->error_flag is 0 or 1; a
-// failure leaves both vectors alone and sets words->error_code to -1.
-template <class Int>
-using threaded_solve_step = void(const Int* nrhs, void* rhs, void* user_rhs, OZR_FACTOR_PARAMETERS(Int),
-                                 solver_words* words, const pds_partial_solve* partial, void* scatter_work,
-                                 const Int* match_perm, const void* scaling, const Int* subtree_map, Int*,
-                                 const std::int64_t* vbsr_lower_pointer, const std::int64_t*,
-                                 const std::int64_t* vbsr_point_start, const Int* callers_block_start);
-
 }  // namespace ozr::tembrix

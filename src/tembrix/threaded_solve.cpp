@@ -93,6 +93,10 @@ void solve_by_words(solve_arguments<Int> given, solver_words& words, const pds_p
   if (!solved) words.error_code = -1;
 }
 
+// The exported call gathers `user_rhs` into `rhs` in the factor's order, runs the stage of `words`, and scatters the
+// result into `rhs`, or with words->overwrite_rhs 1 into `user_rhs`. Values are real or complex as `words` says;
+// `scatter_work` holds a column of them. words->error_flag is 0 or 1; a failure leaves both vectors alone and sets
+// words->error_code to -1.
 #define OZR_EXPORT(mark, Int, R)                                                                         \
   template void solve_by_words<R>(solve_arguments<Int>, solver_words&, const pds_partial_solve&);        \
   extern "C" OZR_API void ozr_pds_##mark##sssslv_thr_tembrix(                                            \

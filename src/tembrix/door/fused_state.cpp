@@ -1,4 +1,3 @@
-
 #include "src/tembrix/door/fused_state.h"
 
 #include <algorithm>

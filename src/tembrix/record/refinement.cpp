@@ -2,7 +2,7 @@
 //
 //   r = op(A) x - b,   op(A) d = r,   x = x - d
 //
-// Each rank multiplies its own rows on the calling thread, rank 0 gets the sum, and the core solves.
+// Each rank multiplies its own rows on the calling thread, rank 0 gets the sum, and the ranks solve for d.
 // `work_vector` holds all of x for the product, and still does in the end. When a solve fails, x stays as the
 // step before left it.
 #include <algorithm>
