@@ -531,8 +531,9 @@ TEST(Door, ReleaseReadsOnlyTheHandle) {
   for (int again = 0; again < 2; ++again) {
     const std::int64_t phase = OZR_TEMBRIX_RELEASE;
     std::int64_t error = 1;
-    ozr_pds_tembrix(d.handle.data(), nullptr, nullptr, nullptr, &phase, nullptr, nullptr, nullptr, nullptr,
-                    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &error);
+    auto* const gone = reinterpret_cast<std::int64_t*>(alignof(std::int64_t));  // no page lies there
+    ozr_pds_tembrix(d.handle.data(), gone, gone, gone, &phase, gone, gone, gone, gone, gone, gone, gone, gone,
+                    gone, gone, &error);
     EXPECT_EQ(error, 0);
     EXPECT_EQ(d.handle, (std::array<void*, 64>{}));
     EXPECT_EQ(watch.live_blocks(), 0);

@@ -35,7 +35,7 @@ door_call<Int> door_call<Int>::read(const Int* factors_kept, const Int* factor_n
           std::max<Int>(at(message_level), 0),
           b,
           x,
-          message_level && *message_level == 1};
+          at(message_level) == 1};
 }
 
 template <class Int>
