@@ -100,6 +100,12 @@ struct triangle_pattern {
   std::int64_t begin(std::int64_t row) const { return first[row] + first_shift; }
   std::int64_t end(std::int64_t row) const { return last[row] + last_shift; }
   std::int64_t column(std::int64_t position) const { return col_index[position] - base; }
+
+  std::int64_t entries(std::int64_t rows) const {
+    std::int64_t count = 0;
+    for (std::int64_t row = 0; row < rows; ++row) count += end(row) - begin(row);
+    return count;
+  }
 };
 template <class T, class I>
 struct triangle_rows : triangle_pattern<I> {

@@ -51,7 +51,7 @@ inline connections scatter() {
   std::mt19937 source(1);
   for (std::int64_t i = 1; i < rows; ++i) {
     colour[i] = source() % colours;
-    for (std::uint32_t tries = source() % 12; tries > 0; --tries) {
+    for (std::uint32_t tries = source() % 24; tries > 0; --tries) {
       const std::int64_t other = source() % i;
       if (colour[other] < colour[i]) made[i].push_back(other);
     }

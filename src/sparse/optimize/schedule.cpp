@@ -35,8 +35,9 @@ constexpr std::int64_t groups_per_task = 32, shortest_group = 128, longest_group
 constexpr std::int64_t handover = 256;
 // Below this width it is worth a walk over all entries to find the waves.
 constexpr double narrow = 4;
-// How much wider the waves have to be to make up for moving the vectors to and fro.
-constexpr double least_gain_of_waves = 3;
+// How much wider the waves have to be to make up for moving the vectors to and fro, and for results that come from other
+// caches. One thread is soon done with short rows, so these need more.
+constexpr double least_gain_of_waves = 3, gain_for_empty_rows = 10;
 // Each piece of a wave waits for all pieces of the wave before, so there mustn't be many.
 constexpr std::int64_t most_pieces = 32, shortest_piece = 256;
 
@@ -281,7 +282,8 @@ status make_draft_of_waves(const row_waves<I>& waves, std::int64_t rows, draft<I
 
 template <class I>
 status try_waves(const triangle_pattern<I>& entries, std::int64_t rows, draft<I>& best) {
-  const double least_width = least_gain_of_waves * best.width;
+  const double shortness = lines_time(rows, 0) / lines_time(rows, entries.entries(rows));
+  const double least_width = std::max(least_gain_of_waves, gain_for_empty_rows * shortness) * best.width;
   row_waves<I> waves;
   // Pieces are handed over where a wave has two at least.
   status done = waves.find(entries, rows, std::min(2 * shortest_piece, handover + shortest_piece),

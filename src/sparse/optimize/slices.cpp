@@ -76,13 +76,6 @@ std::int64_t group_of(const solve_schedule<I>& schedule, std::int64_t row) {
   return std::upper_bound(start, start + schedule.group_count, row) - start - 1;
 }
 
-template <class I>
-std::int64_t entries_of(const triangle_pattern<I>& side, std::int64_t rows) {
-  std::int64_t entries = 0;
-  for (std::int64_t row = 0; row < rows; ++row) entries += side.end(row) - side.begin(row);
-  return entries;
-}
-
 // Much longer rows than the average are kept apart, and none that has fewer entries.
 constexpr std::int64_t least_long = 256;
 std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows) {
@@ -109,7 +102,7 @@ status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_
                   packed_side<I>& packed) {
   const std::int64_t rows = schedule.rows(), groups = schedule.group_count;
   if (groups == 1 || !has_long_rows(side, rows)) return status::success;
-  const std::int64_t entries = entries_of(side, rows);
+  const std::int64_t entries = side.entries(rows);
   std::int64_t count = 0;
   const std::int64_t longest = longest_in_slices(entries, rows);
   const auto is_long = [&](std::int64_t row) { return side.end(row) - side.begin(row) > longest; };
@@ -262,7 +255,7 @@ template <class T, class I>
 status copy_renumbered(const solve_schedule<I>& schedule, const triangle_rows<T, I>& side,
                        line_arrays<I, T>& copy) {
   const std::int64_t rows = schedule.rows();
-  const work_time work = 16 * lines_time<T>(rows, entries_of(side, rows));
+  const work_time work = 16 * lines_time<T>(rows, side.entries(rows));
   const std::int64_t parts = result_parts(rows, work);
   const result_marks<I> entry_of(parts, rows);
   if (!entry_of) return status::no_memory;
@@ -357,7 +350,7 @@ template <class I>
 double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t rows,
                       const sweep_costs& costs) {
   constexpr std::int64_t foreseen_rows = 16384;
-  const std::int64_t entries = entries_of(side, rows), longest = longest_in_slices(entries, rows);
+  const std::int64_t entries = side.entries(rows), longest = longest_in_slices(entries, rows);
   const auto length_of = [&](std::int64_t row) { return side.end(row) - side.begin(row); };
   std::atomic<std::int64_t> surprises{0}, outer{0}, inner{0};  // the end of the loop orders them
   const std::int64_t slices = (rows + packed_height - 1) / packed_height;
