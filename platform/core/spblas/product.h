@@ -131,8 +131,9 @@ void add_unit_diagonal(const product<Matrix, T>& p, range rows, range columns) {
 
 template <flow Flow, bool ByRows, int Widest, class Matrix, class T>
 void multiply_strips(const product<Matrix, T>& p, range rows, range columns) {
-  // Elsewhere the compiler would round the last column in another way than it always has.
-  constexpr bool with_three = !is_complex<T> && !(ByRows && Flow == flow::gather);
+  // The compiler rounds single columns of doubles in a way of their own where it gathers them by rows.
+  constexpr bool with_three =
+      !is_complex<T> && !(ByRows && Flow == flow::gather && std::is_same_v<T, double>);
   if constexpr (ByRows) {
     // All strips of one row or, where they share cache lines, of a few, then the next: M is fetched once.
     const int64_t few = columns.end - columns.begin > Widest ? 1 : 8;
