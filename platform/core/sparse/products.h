@@ -102,7 +102,13 @@ void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t 
         const T* const x = p.in + a.column(q) * N;
         __builtin_prefetch(block + prefetched_ahead);
         for (int i = 0; i < N; ++i) {
-          for (int j = 0; j < N; ++j) sums[i][j] += block[i * N + j] * x[ByColumns ? i : j];
+          if constexpr (ozr::is_complex<T>) {
+            for (int j = 0; j < N; ++j) sums[i][j] += block[i * N + j] * x[ByColumns ? i : j];
+          } else {
+            // Only what stays a loop becomes vectors. Complex products would then be rounded in other places.
+#pragma GCC unroll 1
+            for (int j = 0; j < N; ++j) sums[i][j] += block[i * N + j] * x[ByColumns ? i : j];
+          }
         }
       }
       for (int r = 0; r < N; ++r) {
