@@ -122,6 +122,26 @@ TYPED_TEST(Solves, GiveTheSameBitsForSortedRows) {
   }
 }
 
+// So many entries in no order are solved with by code of their own.
+TYPED_TEST(Solves, TakeManyUnsortedEntriesLikeSortedOnes) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  constexpr std::int64_t n = 300;
+  dense<T> model = random_matrix<T>(n, n, n, 9);
+  for (std::int64_t i = 0; i < n; ++i) model(i, i) = T(1 << 14);
+  const held_matrix<T, I> unsorted(model, {.base = 1}), sorted(model, {.base = 1, .is_sorted = true});
+  const std::vector<T> x = whole_numbers<T>(n, 1);
+  for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
+    for (const std::int32_t op : operations) {
+      const ozr_sparse_descriptor read = {OZR_SPARSE_TRIANGULAR, fill, OZR_SPARSE_STORED_DIAGONAL};
+      std::vector<T> y(n), expected(n);
+      ASSERT_EQ((calls<T, I>::trsv(op, T(1 << 14), unsorted, read, x.data(), y.data())), 0);
+      ASSERT_EQ((calls<T, I>::trsv(op, T(1 << 14), sorted, read, x.data(), expected.data())), 0);
+      EXPECT_TRUE(close(y, expected, tolerance<T>(n, 16))) << "fill " << fill << ", operation " << op;
+    }
+  }
+}
+
 TYPED_TEST(Solves, WithSeveralRightHandSidesAgreeWithSingleOnes) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
