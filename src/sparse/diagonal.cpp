@@ -4,9 +4,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <functional>
+#include <limits>
 #include <numeric>
 
+#include "common/element.h"
 #include "common/sparse/descriptor.h"
 #include "ozr/lapack.h"
 #include "src/sparse/order.h"
@@ -27,6 +30,13 @@ OZR_FOR_ALL_TYPES(OZR_FACTOR_BLOCK)
 // Whether solves use whole diagonal blocks; otherwise they use the elements on the diagonals of these.
 bool needs_factors(const descriptor& how, std::int64_t block_size) {
   return block_size > 1 && is_block_type(how.type);
+}
+
+// Whether the reciprocal overflows, or may do so.
+template <class T>
+bool is_tiny(T element) {
+  constexpr auto least = std::numeric_limits<real_of<T>>::min();
+  return std::abs(std::real(element)) < least && std::abs(std::imag(element)) < least;
 }
 
 // Short arrays that threads have made come back from their caches for the next step.
@@ -226,6 +236,16 @@ bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how) {
 }
 
 template <class T, class I>
+bool has_reciprocals(const storage<I>& of, const descriptor& how) {
+  if (needs_factors(how, of.block_size)) return true;
+  const T* const values = static_cast<const T*>(of.diagonal->diag_values);
+  const std::int64_t n = std::max<std::int64_t>(of.block_size, 1);
+  for (std::int64_t i = 0; i < of.rows * n; ++i)
+    if (is_tiny(values[i / n * n * n + i % n * (n + 1)])) return false;
+  return true;
+}
+
+template <class T, class I>
 bool find_regular_diagonal(handle<I>& matrix, const descriptor& how) {
   storage<I>& own = *matrix.storage;
   const row_view<I> rows(matrix);
@@ -233,14 +253,15 @@ bool find_regular_diagonal(handle<I>& matrix, const descriptor& how) {
   if (how.diagonal != diagonal_kind::stored) return true;
   const T* const values = static_cast<const T*>(own.values);
   const I* const position = own.diagonal->diag_pos;
-  std::atomic<bool> has_zero{false};
+  std::atomic<bool> has_tiny{false};
   for_row_ranges(rows.lines, lines_time<T>(rows.lines, 0) - next_step_wait,
                  [&](std::int64_t begin, std::int64_t end) {
-                   bool own_zero = false;
-                   for (std::int64_t row = begin; row < end; ++row) own_zero |= values[position[row]] == T{};
-                   if (own_zero) has_zero.store(true, std::memory_order_relaxed);
+                   bool own_tiny = false;
+                   for (std::int64_t row = begin; row < end; ++row)
+                     own_tiny |= is_tiny(values[position[row]]);
+                   if (own_tiny) has_tiny.store(true, std::memory_order_relaxed);
                  });
-  return !has_zero.load(std::memory_order_relaxed);
+  return !has_tiny.load(std::memory_order_relaxed);
 }
 
 template <class T, class I>
@@ -283,8 +304,9 @@ void lend_diagonal_values(const storage<I>& of, storage<I>* copy) {
   template bool can_divide_by_diagonal(const storage<I>&, const descriptor&);  \
   template void lend_diagonal_values(const storage<I>&, storage<I>*);
 OZR_FOR_BOTH_WIDTHS(OZR_INSTANTIATE)
-#define OZR_INSTANTIATE_CHECK(p, T, w, I)                                \
-  template bool find_regular_diagonal<T>(handle<I>&, const descriptor&); \
+#define OZR_INSTANTIATE_CHECK(p, T, w, I)                                 \
+  template bool has_reciprocals<T>(const storage<I>&, const descriptor&); \
+  template bool find_regular_diagonal<T>(handle<I>&, const descriptor&);  \
   template status check_diagonal<T>(const handle<I>&, const descriptor&);
 OZR_FOR_ALL_SPARSE(OZR_INSTANTIATE_CHECK)
 

@@ -19,8 +19,13 @@ status ensure_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how)
 template <class I>
 bool can_divide_by_diagonal(const storage<I>& of, const descriptor& how);
 
+// Whether solves can multiply by what was made of the stored diagonal. Reciprocals of the smallest numbers overflow, so
+// these have to be divided by.
+template <class T, class I>
+bool has_reciprocals(const storage<I>& of, const descriptor& how);
+
 // The least that a solve with a CSR matrix row by row needs: the positions where every row is sorted and stores a single
-// entry on the diagonal, none of them 0 where it is divided by. Answers false for all others, which take one of
+// entry on the diagonal, which has a reciprocal where it is divided by. Answers false for all others, which take one of
 // the functions around this one.
 template <class T, class I>
 bool find_regular_diagonal(handle<I>& matrix, const descriptor& how);

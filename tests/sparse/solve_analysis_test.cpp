@@ -486,6 +486,30 @@ TEST(AnalysedSolves, GiveTheSameBitsAlongRenumberedRows) {
   EXPECT_TRUE(close(y, expected[2], tolerance<double>(matrix.longest_row, magnitude(y))));
 }
 
+// Their reciprocals overflow, so that only divisions give the solution.
+TEST(AnalysedSolves, DivideByTheSmallestNumbers) {
+  using call = calls<double, std::int64_t>;
+  constexpr double tiny = 0x1p-1060;
+  dense<double> model(3, 3);
+  for (std::int64_t i = 0; i < 3; ++i) model(i, i) = tiny;
+  const std::vector<double> b(3, 5 * tiny), five(3, 5.0);
+  for (const std::int64_t expected_calls : {1, 100}) {
+    for (const std::int32_t type : {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_DIAGONAL}) {
+      const held_matrix<double, std::int64_t> matrix(model, {});
+      const ozr_sparse_descriptor read = {type, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL};
+      ASSERT_EQ(call::set_trsv_hint(matrix, OZR_SPARSE_PLAIN, read, expected_calls), 0);
+      ASSERT_EQ(call::set_symgs_hint(matrix, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL), expected_calls),
+                0);
+      ASSERT_EQ(call::optimize(matrix), 0);
+      std::vector<double> x(3), y(3);
+      EXPECT_EQ(call::trsv(OZR_SPARSE_PLAIN, 1, matrix, read, b.data(), y.data()), 0);
+      EXPECT_EQ(call::symgs(OZR_SPARSE_PLAIN, matrix, symmetric(OZR_SPARSE_FULL), 0, b.data(), x.data()), 0);
+      EXPECT_EQ(y, five);
+      EXPECT_EQ(x, five);
+    }
+  }
+}
+
 // They are too long for slices, and for one thread.
 TEST(AnalysedSolves, AddUpLongRowsInParts) {
   using call = calls<double, std::int32_t>;

@@ -232,13 +232,15 @@ triangle_pattern<I> scheduled_entries(const storage<I>& own, fill_mode fill) {
   return {rows.row_start, -rows.base, rows.row_end, -rows.base, rows.col_index, rows.base};
 }
 
-// The diagonal of a storage, for a call that divides by it or not.
+// The diagonal of a storage, for a call that divides by it or not. Without reciprocals there is nothing to prepare.
 template <class I>
 status prepare_diagonal(handle<I>& matrix, storage<I>& of, const descriptor& how) {
   const status done = ensure_diagonal(matrix, of, how);
-  if (done != status::success) return done;
-  const bool divides = how.diagonal == diagonal_kind::stored;
-  return divides && !can_divide_by_diagonal(of, how) ? status::invalid : status::success;
+  if (done != status::success || how.diagonal != diagonal_kind::stored) return done;
+  if (!can_divide_by_diagonal(of, how)) return status::invalid;
+  return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
+    return has_reciprocals<T>(of, how) ? status::success : status::unsupported;
+  });
 }
 
 // The work vector of a schedule, and the diagonal in its order if the call divides by one.
