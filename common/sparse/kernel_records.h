@@ -64,7 +64,6 @@ struct dense_solve {
   T* y;
   std::int64_t ld_y;
   T* block = nullptr;
-  bool is_sorted = false;  // no row names a column behind a greater one
 };
 
 template <class T, class I>

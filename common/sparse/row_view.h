@@ -26,6 +26,7 @@ struct row_view {
   const I* row_end = nullptr;
   const I* col_index = nullptr;
   bool contiguous = true;  // each line ends where the next one starts
+  bool is_sorted = false;  // no line names an index behind a greater one; else this is unknown
 
   row_view() = default;
 
@@ -47,7 +48,8 @@ struct row_view {
         row_start(from.row_start),
         row_end(from.three_array && from.row_start ? from.row_start + 1 : from.row_end),
         col_index(from.col_index),
-        contiguous(from.three_array) {}
+        contiguous(from.three_array),
+        is_sorted(from.sorted) {}
 
   // The matrix of a CSR, CSC or BSR handle.
   explicit row_view(const handle<I>& matrix) : row_view(matrix.format, *matrix.storage) {}

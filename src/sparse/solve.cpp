@@ -68,13 +68,8 @@ status solve_lines(const handle<I>& matrix, operation op, const descriptor& how,
   spblas::load_scaled(spblas::matrix_lines(sides.y, rows, sides.columns, sides.ldy, sides.by_rows),
                       sides.alpha,
                       spblas::matrix_lines(sides.x, rows, sides.columns, sides.ldx, sides.by_rows));
-  const dense_solve<T, I> solve = {a,
-                                   read_lines(matrix.format, op, how),
-                                   sides.by_rows,
-                                   sides.y,
-                                   sides.ldy,
-                                   block.data(),
-                                   matrix.storage->sorted != 0};
+  const dense_solve<T, I> solve = {
+      a, read_lines(matrix.format, op, how), sides.by_rows, sides.y, sides.ldy, block.data()};
   if (block) {
     core::run(solve, 0, sides.columns);
     return status::success;

@@ -122,22 +122,34 @@ TYPED_TEST(Solves, GiveTheSameBitsForSortedRows) {
   }
 }
 
-// So many entries in no order are solved with by code of their own.
+// So many entries in no order are read by code of their own, for products, too.
 TYPED_TEST(Solves, TakeManyUnsortedEntriesLikeSortedOnes) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
-  constexpr std::int64_t n = 300;
+  using call = calls<T, I>;
+  constexpr std::int64_t n = 300, columns = 3;
+  constexpr std::int32_t layout = OZR_SPARSE_ROW_MAJOR;
   dense<T> model = random_matrix<T>(n, n, n, 9);
   for (std::int64_t i = 0; i < n; ++i) model(i, i) = T(1 << 14);
   const held_matrix<T, I> unsorted(model, {.base = 1}), sorted(model, {.base = 1, .is_sorted = true});
-  const std::vector<T> x = whole_numbers<T>(n, 1);
+  const std::vector<T> x = whole_numbers<T>(n * columns, 1);
   for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
     for (const std::int32_t op : operations) {
       const ozr_sparse_descriptor read = {OZR_SPARSE_TRIANGULAR, fill, OZR_SPARSE_STORED_DIAGONAL};
-      std::vector<T> y(n), expected(n);
-      ASSERT_EQ((calls<T, I>::trsv(op, T(1 << 14), unsorted, read, x.data(), y.data())), 0);
-      ASSERT_EQ((calls<T, I>::trsv(op, T(1 << 14), sorted, read, x.data(), expected.data())), 0);
-      EXPECT_TRUE(close(y, expected, tolerance<T>(n, 16))) << "fill " << fill << ", operation " << op;
+      const T alpha = T(1 << 14), inverse = T(1) / alpha;
+      const auto results = [&](const held_matrix<T, I>& a) {
+        std::vector<T> y(2 * n * (columns + 1));
+        T* const next = y.data() + n * (columns + 1);
+        EXPECT_EQ(call::trsv(op, alpha, a, read, x.data(), y.data()), 0);
+        EXPECT_EQ(call::trsm(op, alpha, a, read, layout, x.data(), columns, columns, y.data() + n, columns),
+                  0);
+        EXPECT_EQ(call::mv(op, inverse, a, read, x.data(), T{}, next), 0);
+        EXPECT_EQ(call::mm(op, inverse, a, read, layout, x.data(), columns, columns, T{}, next + n, columns),
+                  0);
+        return y;
+      };
+      EXPECT_TRUE(close(results(unsorted), results(sorted), tolerance<T>(n, 16)))
+          << "fill " << fill << ", operation " << op;
     }
   }
 }

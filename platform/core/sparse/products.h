@@ -19,6 +19,35 @@ inline int64_t alone(int64_t column) {
   return column;
 }
 
+// Whether the processor foresees which entries lie in a triangle: in sorted rows, and of as many as it remembers.
+template <class T, class I>
+bool is_foreseen(const operand<T, I>& a) {
+  constexpr int64_t most_remembered = 1 << 16;
+  return a.is_sorted || a.lines == 0 || a.row_end[a.lines - 1] - a.row_start[0] < most_remembered;
+}
+
+// Calls visit(column, value) for the entries of a row in `count` columns from the first one on, beginning at either end.
+// They are listed before, so that no branch depends on where they are.
+template <class T, class I, class Visit>
+void for_each_in(const operand<T, I>& a, int64_t row, uint64_t first, uint64_t count, int64_t step,
+                 const Visit& visit) {
+  const I* const columns = a.col_index;
+  constexpr int64_t most = 64;
+  int64_t listed[most];
+  const int64_t begin = a.begin(row), end = a.end(row);
+  for (int64_t left = end - begin, p = step > 0 ? begin : end - 1; left > 0;) {
+    int64_t size = 0;
+    for (const int64_t rest = std::max<int64_t>(left - most, 0); left > rest; --left, p += step) {
+      listed[size] = p;
+      size += static_cast<uint64_t>(columns[p]) - first < count;
+    }
+    for (int64_t k = 0; k < size; ++k) {
+      const int64_t place = alone(listed[k]);
+      visit(columns[place], a.values[place]);
+    }
+  }
+}
+
 // Single elements, all of which may count.
 template <class T, class I>
 struct element_rows {
@@ -34,6 +63,22 @@ struct element_rows {
     __builtin_prefetch(column + a.begin(row) + prefetched_ahead);
     __builtin_prefetch(values + a.begin(row) + prefetched_ahead);
     for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) visit(column[p], values[p]);
+  }
+};
+
+// The elements of a triangle that can't be foreseen.
+template <class T, class I>
+struct listed_rows {
+  static constexpr bool hot = true;
+
+  int64_t base;
+  const operand<T, I>& a;
+  spblas::request ask;
+
+  template <class Visit>
+  void for_each(int64_t row, const Visit& visit) const {
+    const spblas::range counted = ask.columns_of(row);
+    for_each_in(a, row, counted.begin + base, counted.end - counted.begin, 1, visit);
   }
 };
 
@@ -209,6 +254,11 @@ void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
     const chosen_block_rows<T, I> square{p.a, order, p.how.type, p.how.lower, p.how.unit};
     run(square, order, transposes(p.how.op) ? columns : rows, {0, order});
   } else if (n == 1) {
+    // Complex products would be rounded in other places.
+    if constexpr (!ozr::is_complex<T>) {
+      if (!ask.all_count() && !is_foreseen(p.a))
+        return run(listed_rows<T, I>{p.a.base, p.a, ask}, columns, rows, {begin, end});
+    }
     run(element_rows<T, I>{p.a.base, p.a}, columns, rows, {begin, end});
   } else if (!whole_blocks) {
     run(block_rows<T, I>{p.a}, columns, rows, {begin * n, end * n});

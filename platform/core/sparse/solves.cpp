@@ -97,36 +97,6 @@ template <bool Transposed, class T, class I>
   }
 }
 
-// Whether the processor foresees which entries of a row count: in sorted rows, and of as many as it remembers.
-template <class T, class I>
-bool is_foreseen(const dense_solve<T, I>& s) {
-  constexpr int64_t most_remembered = 1 << 16;
-  const operand<T, I>& a = s.a;
-  return s.is_sorted || a.lines == 0 || a.row_end[a.lines - 1] - a.row_start[0] < most_remembered;
-}
-
-// Calls visit(column, value) for the entries of a row in `count` columns from the first one on, beginning at either end.
-// They are listed before, so that no branch depends on where they are.
-template <class T, class I, class Visit>
-void for_each_in(const operand<T, I>& a, int64_t row, uint64_t first, uint64_t count, int64_t step,
-                 const Visit& visit) {
-  const I* const columns = a.col_index;
-  constexpr int64_t most = 64;
-  int64_t listed[most];
-  const int64_t begin = a.begin(row), end = a.end(row);
-  for (int64_t left = end - begin, p = step > 0 ? begin : end - 1; left > 0;) {
-    int64_t size = 0;
-    for (const int64_t rest = std::max<int64_t>(left - most, 0); left > rest; --left, p += step) {
-      listed[size] = p;
-      size += static_cast<uint64_t>(columns[p]) - first < count;
-    }
-    for (int64_t k = 0; k < size; ++k) {
-      const int64_t place = alone(listed[k]);
-      visit(columns[place], a.values[place]);
-    }
-  }
-}
-
 // What solve_vector does, for rows that can't be foreseen.
 template <bool Transposed, class T, class I>
 [[gnu::noinline]] void solve_unforeseen(const dense_solve<T, I> s, T* y) {
@@ -175,11 +145,11 @@ template <class T, class I>
 void solve_vector(const dense_solve<T, I>& s) {
   // Complex products would be rounded in other places.
   if constexpr (!ozr::is_complex<T>) {
-    if (!is_foreseen(s))
+    if (!is_foreseen(s.a))
       return transposes(s.how.op) ? solve_unforeseen<true>(s, s.y) : solve_unforeseen<false>(s, s.y);
   }
   if (!transposes(s.how.op)) return solve_vector<false>(s, s.y);
-  if (!s.is_sorted) return solve_vector<true>(s, s.y);
+  if (!s.a.is_sorted) return solve_vector<true>(s, s.y);
   s.how.lower ? solve_transposed<false>(s, s.y) : solve_transposed<true>(s, s.y);
 }
 
@@ -199,6 +169,9 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
     spblas::solve(spblas::triangular_system{ask, matrix, order, s.y, s.ld_y}, {begin, end});
   };
   if (s.a.block_size == 1) {
+    if constexpr (!ozr::is_complex<T>) {
+      if (!is_foreseen(s.a)) return run(listed_rows<T, I>{s.a.base, s.a, ask});
+    }
     run(element_rows<T, I>{s.a.base, s.a});
   } else {
     run(block_rows<T, I>{s.a});
