@@ -240,8 +240,9 @@ bool has_reciprocals(const storage<I>& of, const descriptor& how) {
   if (needs_factors(how, of.block_size)) return true;
   const T* const values = static_cast<const T*>(of.diagonal->diag_values);
   const std::int64_t n = std::max<std::int64_t>(of.block_size, 1);
-  for (std::int64_t i = 0; i < of.rows * n; ++i)
-    if (is_tiny(values[i / n * n * n + i % n * (n + 1)])) return false;
+  for (std::int64_t row = 0; row < of.rows; ++row)
+    for (std::int64_t i = 0; i < n; ++i)
+      if (is_tiny(values[(row * n + i) * n + i])) return false;
   return true;
 }
 
