@@ -318,7 +318,9 @@ TYPED_TEST(distributed_vectors, come_from_and_go_to_where_the_caller_has_them) {
       EXPECT_EQ(work, (std::vector<T>{T(3), T(1), T(2), T(6), T(4), T(5)}));
       buffer = other;
       if (!ranks.is_root()) work = other;
-      EXPECT_EQ((distributed_steps<T, Int>::permute_out(r)), 0);
+      if (ranks.is_root() || mode == 3) {  // the others get nothing, and needn't call
+        EXPECT_EQ((distributed_steps<T, Int>::permute_out(r)), 0);
+      }
       EXPECT_EQ(buffer, ranks.is_root() && mode == 2 ? b : other);
       EXPECT_EQ(x, mode == 3 || (ranks.is_root() && mode != 2) ? b : other);
     }

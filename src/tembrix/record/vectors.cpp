@@ -63,6 +63,14 @@ std::int32_t permute_out(const record_ranks<Int>& ranks) {
 
 namespace {
 
+// Ranks that get nothing needn't call, so nobody may wait for them.
+template <class T, class Int>
+std::int32_t permute_out_of(pds_factor_record<Int>* record, reach how) {
+  const record_ranks<Int> ranks(*record, how);
+  const bool alone = ranks && distribution_of(ranks) != distribution::x_everywhere;
+  return alone ? permute_out<T>(ranks) : run_step(record, how, permute_out<T, Int>);
+}
+
 template <class T>
 struct diagonal_system {
   std::int64_t n, columns;
@@ -96,9 +104,11 @@ void solve_with_inertia(const diagonal_system<R>& system, Int& error, Int& posit
 
 }  // namespace
 
-#define OZR_EXPORT_STEPS(prefix, how, field, Int, T)                          \
-  OZR_EXPORT_STEP(prefix##fwd_perm_sol_##field, how, Int, permute_in<T, Int>) \
-  OZR_EXPORT_STEP(prefix##bwd_perm_sol_##field, how, Int, permute_out<T, Int>)
+#define OZR_EXPORT_STEPS(prefix, how, field, Int, T)                                        \
+  OZR_EXPORT_STEP(prefix##fwd_perm_sol_##field, how, Int, permute_in<T, Int>)               \
+  extern "C" OZR_API int32_t prefix##bwd_perm_sol_##field(pds_factor_record<Int>* record) { \
+    return permute_out_of<T>(record, reach::how);                                           \
+  }
 #define OZR_EXPORT(b, field, Int, T)                              \
   template std::int32_t permute_in<T>(const record_ranks<Int>&);  \
   template std::int32_t permute_out<T>(const record_ranks<Int>&); \
