@@ -52,15 +52,6 @@ struct spread_door : cluster_door<T, Int> {
   }
 };
 
-// Lets a test run steps on a door's record, while the groups live.
-level_groups<std::int64_t> attach(const communicator& ranks, pds_factor_record<std::int64_t>& record) {
-  level_groups groups(ranks, tree_of(record));
-  for (int level = 0; level < groups.levels(); ++level)
-    record.level_comms[level] = groups[level].members.handle();
-  record.communicator = ranks.handle();
-  return groups;
-}
-
 template <class T>
 std::vector<T> at_rows(const std::vector<T>& columns, std::int64_t n, const std::vector<std::int64_t>& rows) {
   std::vector<T> picked;
@@ -321,7 +312,6 @@ TEST_F(record_road, refines_wherever_b_and_x_lie) {
         std::vector<complex> x = d.part_of_solution(random_numbers<complex>(solution.size(), 6));
 
         pds_factor_record<std::int64_t>& r = d.record();
-        const level_groups groups = attach(ranks, r);
         r.rhs = b.data(), r.solution = x.data(), r.work_vector = work.data();
         r.control[control::distributed_input] = mode;
         r.control[control::overwrite_rhs] = r.control[control::refinement_limit] = 1;
@@ -394,11 +384,8 @@ TEST_F(record_road, on_disk_the_schur_block_is_the_same) {
       release_array(r, r.lower_values[0]);
       renew_array<double>(r, r.value_storage, entries), renew_array<double>(r, r.solve_work, entries);
       r.solution = d.x.data();
-      {
-        const level_groups groups = attach(ranks, r);
-        EXPECT_EQ(steps::copy_values(r), 0);
-        EXPECT_EQ(steps::factorise(r), 0);
-      }
+      EXPECT_EQ(steps::copy_values(r), 0);
+      EXPECT_EQ(steps::factorise(r), 0);
       EXPECT_EQ(d.x, in_core);
       EXPECT_TRUE(d.solves_at_once(a, 2));
     }

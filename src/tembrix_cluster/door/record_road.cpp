@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <complex>
+#include <optional>
 #include <vector>
 
 #include "common/core/panel_store.h"
@@ -54,12 +55,15 @@ class record_road final : public cluster_road<T, Int> {
 
   void analyse(const communicator& ranks, const Int* marks) {
     analyse_record(ranks, chosen_, marks, record_);
+    groups_.emplace(ranks, tree_of(record_));
+    for (int level = 0; level < groups_->levels(); ++level)
+      record_.level_comms[level] = (*groups_)[level].members.handle();
+    all_arrived(ranks);
   }
   pds_factor_record<Int>* factor_record() override { return &record_; }
   factor_shape<Int> shape() const override { return shape_of(record_); }
 
   pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) override {
-    const level_groups<Int> groups = attach(ranks, call.factor_number);
     const int error = error_of([&] { return make_factor(ranks, call), OZR_TEMBRIX_SUCCESS; });
     release_array(record_, record_.value_storage);
     release_array(record_, record_.solve_work);
@@ -118,16 +122,9 @@ class record_road final : public cluster_road<T, Int> {
     fail_unless(status == 0, status == factorisation_stopped ? OZR_TEMBRIX_STOPPED : status);
   }
 
-  // The record works with these ranks and this factor while the groups live.
-  level_groups<Int> attach(const communicator& ranks, Int number) {
-    record_.communicator = static_cast<int32_t>(ranks.handle());
+  void use(Int number) {
+    const kept_numbers& kept = factors_[number - 1];
     record_.matrix_number = number - 1;
-    level_groups<Int> groups(ranks, tree_of(record_));
-    for (int level = 0; level < groups.levels(); ++level)
-      record_.level_comms[level] = groups[level].members.handle();
-    return groups;
-  }
-  void use(const kept_numbers& kept) {
     words_[control::pivoting] = kept.pivoting;
     record_.row_interchanges = form_of(record_).kind != factor_kind::bunch_kaufman;
     record_.input_values = kept.values.data();
@@ -147,7 +144,7 @@ class record_road final : public cluster_road<T, Int> {
     record_.solution = call.x;
     words_[control::schur] = static_cast<Int>(chosen_.schur_mode);
     words_[control::partial_solve] = words_[control::bad_pivots] = 0;
-    use(kept);
+    use(call.factor_number);
 
     step(copy_values<T, Int>, core::record_allocators<Int, real_of<T>>::distributed);
     workspace<std::int16_t> line_sizes;
@@ -237,10 +234,9 @@ class record_road final : public cluster_road<T, Int> {
   template <class Body>
   void with_vectors(const communicator& ranks, Int number, const solve_request<T>& request,
                     const Body& body) {
-    const level_groups<Int> groups = attach(ranks, number);
     workspace<T> work;
     together(ranks, [&] { work = needed<T>(product_of(chosen_.n, request.columns)); });
-    use(factors_[number - 1]);
+    use(number);
     record_.nrhs = static_cast<Int>(request.columns);
     record_.rhs = const_cast<T*>(request.b);
     record_.solution = request.x;
@@ -262,6 +258,7 @@ class record_road final : public cluster_road<T, Int> {
   const int64_t first_row_;
   std::array<Int, control::length> words_{};
   owning_record<Int> record_;
+  std::optional<level_groups<Int>> groups_;  // the record has their handles
   std::vector<kept_numbers> factors_;
   pds_ooc_state disk_{};
   record_array<T> buffers_[2];
