@@ -1,6 +1,5 @@
 // OpenBLAS as a part of the core: it runs every call on the thread that makes it, starts no thread of its
 // own, reports through the core, and works for as long as the process lives.
-#include <cfenv>
 #include <cstdlib>
 
 #include "ozr/types.h"
@@ -47,22 +46,6 @@ void xerbla_(const char* routine, const int64_t* position, int64_t length) {
 
 // It divides by zero to see whether that works, which a caller may have made a trap. It always does.
 int64_t __wrap_ieeeck_(const int64_t*, const float*, const float*) { return 1; }
-
-// Its stemr, on which syevr and heevr build, relies on that: it computes on, and looks for a NaN in the end. Arguments
-// from the seventh on lie on the stack, and so does a record of them.
-struct later_arguments {
-  void* arguments[17];
-};
-#define OZR_WITHOUT_TRAPS(p, T)                                                         \
-  void __real_##p##stemr_(void*, void*, void*, void*, void*, void*, later_arguments);   \
-  void __wrap_##p##stemr_(void* jobz, void* range, void* n, void* d, void* e, void* vl, \
-                          later_arguments others) {                                     \
-    std::fenv_t callers;                                                                \
-    std::feholdexcept(&callers);                                                        \
-    __real_##p##stemr_(jobz, range, n, d, e, vl, others);                               \
-    std::fesetenv(&callers);                                                            \
-  }
-OZR_FOR_ALL_TYPES(OZR_WITHOUT_TRAPS)
 
 // Its getrs reports them, but leaves info alone.
 #define OZR_TELL_REFUSAL(p, T)                                                                   \

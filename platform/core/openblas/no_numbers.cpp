@@ -1,0 +1,189 @@
+// Routines of LAPACK that write outside their arrays, or iterate without an end, when an element is infinite or no number.
+// The linker sends calls of them through here. Such a matrix is reported as a singular one, or as one for which the
+// iteration doesn't converge.
+#include <algorithm>
+#include <cfenv>
+#include <cmath>
+#include <complex>
+#include <limits>
+#include <numeric>
+
+#include "common/options.h"
+#include "ozr/lapack_core.h"
+#include "platform/core/openblas/fortran.h"
+
+namespace {
+
+using namespace ozr_core;
+using ozr::is_letter;
+using ozr::real_of;
+
+template <class R>
+bool are_numbers(int64_t n, const R* x, R most = std::numeric_limits<R>::max()) {
+  return std::all_of(x, x + n, [=](R value) { return std::abs(value) <= most; });
+}
+// The parts of complex numbers one by one.
+template <class R, class... Most>
+bool are_numbers(int64_t n, const std::complex<R>* x, Most... most) {
+  return are_numbers(2 * n, reinterpret_cast<const R*>(x), most...);
+}
+
+// The same for a matrix, as far down as some diagonals below its own.
+template <class T, class... Most>
+bool has_numbers(int64_t n, const T* a, int64_t lda, int64_t below, Most... most) {
+  for (int64_t j = 0; j < n; ++j)
+    if (!are_numbers(std::min(j + 1 + below, n), a + j * lda, most...)) return false;
+  return true;
+}
+
+// What an iteration leaves that hasn't begun.
+template <class T>
+void leave_unknown(int64_t n, T* values) {
+  std::fill_n(values, n, T(std::numeric_limits<real_of<T>>::quiet_NaN()));
+}
+template <class T>
+void leave_identity(const char* option, int64_t n, T* q, int64_t ldq) {
+  for (int64_t j = 0; is_letter(*option, 'I') && j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) q[i + j * ldq] = T(i == j);
+}
+
+}  // namespace
+
+#define OZR_ORIGINAL(name) extern "C" decltype(ozr_lapack_##name) __real_##name##_, __wrap_##name##_;
+
+// LU factors with complete pivoting, which begin with a search for the largest element. What few sums make of the others
+// must be numbers as well.
+#define OZR_COMPLETE_PIVOTS(p, T)                                                                   \
+  OZR_ORIGINAL(p##getc2)                                                                            \
+  void __wrap_##p##getc2_(const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, int64_t* jpiv, \
+                          int64_t* info) {                                                          \
+    if (has_numbers(*n, a, *lda, *n, std::numeric_limits<real_of<T>>::max() / 64))                  \
+      return __real_##p##getc2_(n, a, lda, ipiv, jpiv, info);                                       \
+    std::iota(ipiv, ipiv + *n, 1);                                                                  \
+    std::iota(jpiv, jpiv + *n, 1);                                                                  \
+    *info = 1;                                                                                      \
+  }
+OZR_FOR_ALL_TYPES(OZR_COMPLETE_PIVOTS)
+
+// Balancing refuses such a matrix, but its callers go on with what it should have written.
+#define OZR_BALANCE(p, T)                                                                            \
+  OZR_ORIGINAL(p##gebal)                                                                             \
+  void __wrap_##p##gebal_(const char* job, const int64_t* n, T* a, const int64_t* lda, int64_t* ilo, \
+                          int64_t* ihi, real_of<T>* scale, int64_t* info) {                          \
+    const bool scales = is_letter(*job, 'S') || is_letter(*job, 'B');                                \
+    if (!scales || *lda < *n || has_numbers(*n, a, *lda, *n))                                        \
+      return call(__real_##p##gebal_, job, n, a, lda, ilo, ihi, scale, info);                        \
+    *info = -3;                                                                                      \
+    *ilo = 1;                                                                                        \
+    *ihi = *n;                                                                                       \
+    std::fill_n(scale, *n, real_of<T>(1));                                                           \
+  }
+OZR_FOR_ALL_TYPES(OZR_BALANCE)
+
+// Singular values of a bidiagonal matrix, and eigenvalues of a tridiagonal one.
+#define OZR_TWO_DIAGONALS(p, T)                                                                              \
+  OZR_ORIGINAL(p##bdsqr)                                                                                     \
+  void __wrap_##p##bdsqr_(const char* uplo, const int64_t* n, const int64_t* ncvt, const int64_t* nru,       \
+                          const int64_t* ncc, real_of<T>* d, real_of<T>* e, T* vt, const int64_t* ldvt,      \
+                          T* u, const int64_t* ldu, T* c, const int64_t* ldc, real_of<T>* rwork,             \
+                          int64_t* info) {                                                                   \
+    if (*n <= 1 || (are_numbers(*n, d) && are_numbers(*n - 1, e)))                                           \
+      return call(__real_##p##bdsqr_, uplo, n, ncvt, nru, ncc, d, e, vt, ldvt, u, ldu, c, ldc, rwork, info); \
+    *info = *n - 1;                                                                                          \
+  }                                                                                                          \
+  OZR_ORIGINAL(p##steqr)                                                                                     \
+  void __wrap_##p##steqr_(const char* compz, const int64_t* n, real_of<T>* d, real_of<T>* e, T* z,           \
+                          const int64_t* ldz, real_of<T>* work, int64_t* info) {                             \
+    if (*n <= 1 || (are_numbers(*n, d) && are_numbers(*n - 1, e)))                                           \
+      return call(__real_##p##steqr_, compz, n, d, e, z, ldz, work, info);                                   \
+    leave_identity(compz, *n, z, *ldz);                                                                      \
+    *info = *n - 1;                                                                                          \
+  }
+OZR_FOR_ALL_TYPES(OZR_TWO_DIAGONALS)
+
+// Factors of packed symmetric and Hermitian matrices.
+#define OZR_PACKED(name, T)                                                                        \
+  OZR_ORIGINAL(name)                                                                               \
+  void __wrap_##name##_(const char* uplo, const int64_t* n, T* ap, int64_t* ipiv, int64_t* info) { \
+    if (*n <= 0 || are_numbers(*n * (*n + 1) / 2, ap))                                             \
+      return call(__real_##name##_, uplo, n, ap, ipiv, info);                                      \
+    std::iota(ipiv, ipiv + *n, 1);                                                                 \
+    *info = 1;                                                                                     \
+  }
+OZR_PACKED(ssptrf, float)
+OZR_PACKED(dsptrf, double)
+OZR_PACKED(csptrf, ozr_complex8)
+OZR_PACKED(zsptrf, ozr_complex16)
+OZR_PACKED(chptrf, ozr_complex8)
+OZR_PACKED(zhptrf, ozr_complex16)
+
+// The iterations for eigenvalues, whose matrices have one diagonal below their own. Real types have arrays for imaginary
+// parts, and complex ones for real numbers.
+#define OZR_HSEQR(p, T, ...)                                                                                \
+  OZR_ORIGINAL(p##hseqr)                                                                                    \
+  void __wrap_##p##hseqr_(const char* job, const char* compz, const int64_t* n, const int64_t* ilo,         \
+                          const int64_t* ihi, T* h, const int64_t* ldh, T* w,                               \
+                          __VA_OPT__(T* __VA_ARGS__, ) T* z, const int64_t* ldz, T* work,                   \
+                          const int64_t* lwork, int64_t* info) {                                            \
+    if (*lwork == -1 || has_numbers(*n, h, *ldh, 1))                                                        \
+      return call(__real_##p##hseqr_, job, compz, n, ilo, ihi, h, ldh, w, __VA_OPT__(__VA_ARGS__, ) z, ldz, \
+                  work, lwork, info);                                                                       \
+    leave_unknown(*n, w);                                                                                   \
+    __VA_OPT__(leave_unknown(*n, __VA_ARGS__);)                                                             \
+    leave_identity(compz, *n, z, *ldz);                                                                     \
+    *info = *ihi;                                                                                           \
+  }
+OZR_HSEQR(s, float, wi)
+OZR_HSEQR(d, double, wi)
+OZR_HSEQR(c, ozr_complex8)
+OZR_HSEQR(z, ozr_complex16)
+
+#define OZR_UNWRAP(...) __VA_ARGS__
+#define OZR_QZ(name, T, rest, passed, ...)                                                              \
+  OZR_ORIGINAL(name)                                                                                    \
+  void __wrap_##name##_(const char* job, const char* compq, const char* compz, const int64_t* n,        \
+                        const int64_t* ilo, const int64_t* ihi, T* h, const int64_t* ldh, T* t,         \
+                        const int64_t* ldt, T* alpha, __VA_OPT__(T* __VA_ARGS__, ) T* beta, T* q,       \
+                        const int64_t* ldq, T* z, const int64_t* ldz, T* work, const int64_t* lwork,    \
+                        OZR_UNWRAP rest int64_t* info) {                                                \
+    if (*lwork == -1 || (has_numbers(*n, h, *ldh, 1) && has_numbers(*n, t, *ldt, 0)))                   \
+      return call(__real_##name##_, job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha,              \
+                  __VA_OPT__(__VA_ARGS__, ) beta, q, ldq, z, ldz, work, lwork, OZR_UNWRAP passed info); \
+    leave_unknown(*n, alpha);                                                                           \
+    __VA_OPT__(leave_unknown(*n, __VA_ARGS__);)                                                         \
+    leave_unknown(*n, beta);                                                                            \
+    leave_identity(compq, *n, q, *ldq);                                                                 \
+    leave_identity(compz, *n, z, *ldz);                                                                 \
+    *info = *ihi;                                                                                       \
+  }
+OZR_QZ(shgeqz, float, (), (), alphai)
+OZR_QZ(dhgeqz, double, (), (), alphai)
+OZR_QZ(chgeqz, ozr_complex8, (float* rwork, ), (rwork, ))
+OZR_QZ(zhgeqz, ozr_complex16, (double* rwork, ), (rwork, ))
+OZR_QZ(slaqz0, float, (const int64_t* rec, ), (rec, ), alphai)
+OZR_QZ(dlaqz0, double, (const int64_t* rec, ), (rec, ), alphai)
+OZR_QZ(claqz0, ozr_complex8, (float* rwork, const int64_t* rec, ), (rwork, rec, ))
+OZR_QZ(zlaqz0, ozr_complex16, (double* rwork, const int64_t* rec, ), (rwork, rec, ))
+
+// Eigenvalues of a tridiagonal matrix, on which syevr and heevr build. They have another way when this one fails. It divides
+// by zero and looks for a NaN in the end, so a caller's traps must wait.
+#define OZR_STEMR(p, T)                                                                                     \
+  OZR_ORIGINAL(p##stemr)                                                                                    \
+  void __wrap_##p##stemr_(const char* jobz, const char* range, const int64_t* n, real_of<T>* d,             \
+                          real_of<T>* e, const real_of<T>* vl, const real_of<T>* vu, const int64_t* il,     \
+                          const int64_t* iu, int64_t* m, real_of<T>* w, T* z, const int64_t* ldz,           \
+                          const int64_t* nzc, int64_t* isuppz, int64_t* tryrac, real_of<T>* work,           \
+                          const int64_t* lwork, int64_t* iwork, const int64_t* liwork, int64_t* info) {     \
+    const bool asks = std::min({*lwork, *liwork, *nzc}) == -1;                                              \
+    if (!asks && *n > 0 && !(are_numbers(*n, d) && are_numbers(*n - 1, e))) {                               \
+      *m = 0;                                                                                               \
+      *info = 10;                                                                                           \
+      return;                                                                                               \
+    }                                                                                                       \
+    std::fenv_t callers;                                                                                    \
+    std::feholdexcept(&callers);                                                                            \
+    call(__real_##p##stemr_, jobz, range, n, d, e, vl, vu, il, iu, m, w, z, ldz, nzc, isuppz, tryrac, work, \
+         lwork, iwork, liwork, info);                                                                       \
+    std::fesetenv(&callers);                                                                                \
+  }
+OZR_FOR_ALL_TYPES(OZR_STEMR)

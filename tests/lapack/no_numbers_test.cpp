@@ -1,0 +1,115 @@
+// Matrices with elements that are infinite or no numbers: each call ends, says that it has failed, and writes nothing beside
+// its arrays. LAPACK's own routines hung, or wrote there.
+#include "ozr/lapack_core.h"
+#include "tests/lapack/entries.h"
+
+namespace {
+
+using namespace ozr::test;
+
+constexpr std::int64_t n = 30;
+
+struct eigen_problem {
+  matrix<double> a, b, left{n, n}, right{n, n + 2, 7};
+  std::vector<double> values = std::vector<double>(3 * n + 2, 7), work = std::vector<double>(40 * n);
+  std::vector<std::int64_t> integers = std::vector<std::int64_t>(20 * n);
+
+  explicit eigen_problem(double bad) : a(random_matrix<double>(n, n, 1)), b(random_matrix<double>(n, n, 2)) {
+    a(n / 2, n / 2 + 1) = bad;
+  }
+  double* real() { return values.data() + 1; }  // between two others that nobody writes
+  double* imaginary() { return real() + n; }
+};
+
+struct solver {
+  const char* name;
+  void (*solve)(eigen_problem& p, std::int64_t length, std::int64_t* info);
+};
+
+const solver solvers[] = {
+    {"geev",
+     [](eigen_problem& p, std::int64_t length, std::int64_t* info) {
+       call(ozr_lapack_dgeev, 'V', 'V', n, p.a.data(), p.a.ld, p.real(), p.imaginary(), p.left.data(),
+            p.left.ld, p.right.data(), p.right.ld, p.work.data(), length, info);
+     }},
+    {"ggev",
+     [](eigen_problem& p, std::int64_t length, std::int64_t* info) {
+       std::vector<double> beta(n);
+       call(ozr_lapack_dggev, 'V', 'V', n, p.a.data(), p.a.ld, p.b.data(), p.b.ld, p.real(), p.imaginary(),
+            beta.data(), p.left.data(), p.left.ld, p.right.data(), p.right.ld, p.work.data(), length, info);
+     }},
+    {"gesvd",
+     [](eigen_problem& p, std::int64_t length, std::int64_t* info) {
+       call(ozr_lapack_dgesvd, 'A', 'A', n, n, p.a.data(), p.a.ld, p.real(), p.left.data(), p.left.ld,
+            p.right.data(), p.right.ld, p.work.data(), length, info);
+     }},
+    {"hseqr",
+     [](eigen_problem& p, std::int64_t length, std::int64_t* info) {
+       call(ozr_lapack_dhseqr, 'S', 'I', n, 1, n, p.a.data(), p.a.ld, p.real(), p.imaginary(), p.right.data(),
+            p.right.ld, p.work.data(), length, info);
+     }},
+    {"steqr",
+     [](eigen_problem& p, std::int64_t, std::int64_t* info) {
+       call(ozr_lapack_dsteqr, 'I', n, &p.a(0, n / 2 + 1), p.b.data(), p.right.data(), p.right.ld,
+            p.work.data(), info);
+     }},
+};
+
+TEST(MatricesWithoutNumbers, AreReportedByEigenvalueSolvers) {
+  for (const double bad : {not_a_number<double>(), std::numeric_limits<double>::infinity()}) {
+    for (const solver& s : solvers) {
+      SCOPED_TRACE(testing::Message() << s.name << " with " << bad);
+      eigen_problem problem(bad);
+      std::int64_t info = 0;
+      s.solve(problem, std::ssize(problem.work), &info);
+      EXPECT_GT(info, 0);
+      EXPECT_EQ(problem.values.front(), 7);
+      EXPECT_EQ(problem.right(0, n), 7);
+    }
+  }
+}
+
+// This one has another method to fall back on, which ends.
+TEST(MatricesWithoutNumbers, EndTheRelativelyRobustMethod) {
+  std::vector<double> d{not_a_number<double>(), 0.3, -0.6}, e{1, 1, 0}, w(3), z(9), work(60);
+  std::vector<std::int64_t> support(6), integers(40);
+  std::int64_t found = 7, robust = 1, info = 0;
+  call(ozr_lapack_dstemr, 'V', 'A', 3, d.data(), e.data(), 0.0, 0.0, 1, 3, &found, w.data(), z.data(), 3, 3,
+       support.data(), &robust, work.data(), 60, integers.data(), 40, &info);
+  EXPECT_GT(info, 0);
+  EXPECT_EQ(found, 0);
+}
+
+template <class T, class Factor>
+void expect_inside(const Factor& factor) {
+  for (const char uplo : {'U', 'L'}) {
+    constexpr std::int64_t order = 6, size = order * (order + 1) / 2, fence = 20;
+    std::vector<T> packed(size + 2 * fence, T(1));
+    std::vector<std::int64_t> pivots(order + 2 * fence, 7);
+    packed[uplo == 'U' ? fence : fence + size - 1] = not_a_number<T>();
+    std::int64_t info = 0;
+    call(factor, uplo, order, packed.data() + fence, pivots.data() + fence, &info);
+    EXPECT_GT(info, 0);
+    for (std::int64_t i = 0; i < fence; ++i) {
+      EXPECT_EQ(packed[i], T(1));
+      EXPECT_EQ(packed[fence + size + i], T(1));
+      EXPECT_EQ(pivots[i], 7);
+      EXPECT_EQ(pivots[fence + order + i], 7);
+    }
+  }
+}
+
+TEST(MatricesWithoutNumbers, HaveTheirPivotsInside) {
+  expect_inside<double>(ozr_lapack_dsptrf);
+  expect_inside<ozr_complex8>(ozr_lapack_csptrf);
+  expect_inside<ozr_complex16>(ozr_lapack_zhptrf);
+  std::vector<double> a(4, not_a_number<double>());
+  std::vector<std::int64_t> rows(2), columns(2);
+  std::int64_t info = 0;
+  call(ozr_lapack_dgetc2, 2, a.data(), 2, rows.data(), columns.data(), &info);
+  EXPECT_EQ(info, 1);
+  EXPECT_EQ(rows, (std::vector<std::int64_t>{1, 2}));
+  EXPECT_EQ(columns, (std::vector<std::int64_t>{1, 2}));
+}
+
+}  // namespace
