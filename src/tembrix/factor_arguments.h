@@ -1,5 +1,5 @@
 // What the launchers of the in-core factorisation are given, by name. They take it all by address, in lists
-// of 55 to 60 arguments; each list stands here once, and makes the launcher's type, its call and its head.
+// of 55 to 60 arguments; each list stands here once.
 //
 // Numbers in arrays count from 1 unless said otherwise. Rows and columns are blocks; positions in the factor
 // and in the matrix count blocks too. A null entry_start says that the values lie in the factor already.
@@ -109,15 +109,6 @@ inline constexpr int factorisation_failed = -1, factorisation_without_memory = -
 // A member on its way into a launcher: arrays and results go as they are, values by their address.
 template <class Member>
 using by_address = std::conditional_t<std::is_pointer_v<Member>, Member, const Member*>;
-
-template <class Member>
-by_address<Member> argument_of(const Member& member) {
-  if constexpr (std::is_pointer_v<Member>) {
-    return member;
-  } else {
-    return &member;
-  }
-}
 
 // The parameter for a member, where `arguments` names a factor_arguments.
 #define OZR_LAUNCHER_PARAMETER(name) ::ozr::tembrix::by_address<decltype(arguments::name)> name

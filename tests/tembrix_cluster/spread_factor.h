@@ -10,22 +10,43 @@
 
 namespace ozr::test {
 
-#define OZR_DECLARE_DRIVER(member, driver, name, T, Int)                        \
-  extern "C" std::remove_pointer_t<tembrix::driver<T, Int>::function> name;     \
-  inline std::int64_t member(const tembrix::driver<T, Int>::arguments& given) { \
-    return tembrix::driver<T, Int>::call(name, given);                          \
+// Arrays go as they are, values by their address.
+template <class Element>
+Element* argument_of(Element* array) {
+  return array;
+}
+template <class Value>
+const Value* argument_of(const Value& value) {
+  return &value;
+}
+
+#define OZR_PASS(name) argument_of(given.name)
+#define OZR_PASS_HANDLE(name) given.name
+#define OZR_DECLARE_DRIVER(member, name, task, LIST, T, Int)             \
+  namespace name##_types {                                               \
+    using arguments = tembrix::cluster_##task##_arguments<T, Int>;       \
+    extern "C" std::int64_t name(OZR_CLUSTER_PARAMETERS(LIST));          \
+  }                                                                      \
+  inline std::int64_t member(const name##_types::arguments& given) {     \
+    return name##_types::name(LIST(OZR_PASS, OZR_PASS_HANDLE, nullptr)); \
   }
 #define OZR_DECLARE(b, field, Int, T)                                                                        \
-  OZR_DECLARE_DRIVER(factorise_plain, cluster_factorisation, ozr_pds_##b##blkl_ctembrix_##field, T, Int)     \
-  OZR_DECLARE_DRIVER(factorise_vbsr, vbsr_cluster_factorisation, ozr_pds_##b##blkl_ctembrix_vbsr_##field, T, \
-                     Int)                                                                                    \
-  OZR_DECLARE_DRIVER(solve_one, cluster_solve, ozr_pds_##b##slv_omp_##field, T, Int)                         \
-  OZR_DECLARE_DRIVER(solve_one_vbsr, vbsr_cluster_solve, ozr_pds_##b##slv_omp_vbsr_##field, T, Int)          \
-  OZR_DECLARE_DRIVER(solve_many, cluster_nrhs_solve, ozr_pds_##b##slv_omp_nrhs_##field, T, Int)              \
-  OZR_DECLARE_DRIVER(solve_many_vbsr, vbsr_cluster_nrhs_solve, ozr_pds_##b##slv_omp_nrhs_vbsr_##field, T, Int)
+  OZR_DECLARE_DRIVER(factorise_plain, ozr_pds_##b##blkl_ctembrix_##field, factor,                            \
+                     OZR_CLUSTER_FACTOR_ARGUMENTS, T, Int)                                                   \
+  OZR_DECLARE_DRIVER(factorise_vbsr, ozr_pds_##b##blkl_ctembrix_vbsr_##field, factor,                        \
+                     OZR_VBSR_CLUSTER_FACTOR_ARGUMENTS, T, Int)                                              \
+  OZR_DECLARE_DRIVER(solve_one, ozr_pds_##b##slv_omp_##field, solve, OZR_CLUSTER_SOLVE_ARGUMENTS, T, Int)    \
+  OZR_DECLARE_DRIVER(solve_one_vbsr, ozr_pds_##b##slv_omp_vbsr_##field, solve,                               \
+                     OZR_VBSR_CLUSTER_SOLVE_ARGUMENTS, T, Int)                                               \
+  OZR_DECLARE_DRIVER(solve_many, ozr_pds_##b##slv_omp_nrhs_##field, solve, OZR_CLUSTER_NRHS_SOLVE_ARGUMENTS, \
+                     T, Int)                                                                                 \
+  OZR_DECLARE_DRIVER(solve_many_vbsr, ozr_pds_##b##slv_omp_nrhs_vbsr_##field, solve,                         \
+                     OZR_VBSR_CLUSTER_NRHS_SOLVE_ARGUMENTS, T, Int)
 OZR_FOR_TEMBRIX_ELEMENTS(OZR_DECLARE)
 #undef OZR_DECLARE
 #undef OZR_DECLARE_DRIVER
+#undef OZR_PASS_HANDLE
+#undef OZR_PASS
 
 // A random structure as a dissection leaves it. Nodes have up to `most` supernodes, and some have none.
 template <class Int>

@@ -1,6 +1,5 @@
-// What the distributed factorisation and solve are given, by name. As in factor_arguments.h each list
-// stands once, and makes the driver's type, its call and its head. All goes by address but the
-// communicator's handle.
+// What the distributed factorisation and solve are given, by name. As in factor_arguments.h each list of
+// arguments stands once. All go by address but the communicator's handle.
 //
 // Every rank passes the same scalars. Rank 0 passes the arrays; what the others pass for them is never read
 // by the factorisation, and comes from their structure_copy for the solve.
@@ -71,6 +70,8 @@ struct cluster_solve_arguments {
 
 // X(name) is a member that goes by address, H(name) one that goes by value, _ a place that isn't read.
 // clang-format off
+
+// ..blkl_ctembrix_* and ..blkl_ctembrix_vbsr_*, which answer the status of their closing barrier.
 #define OZR_CLUSTER_FACTOR_ARGUMENTS(X, H, _)                                                              \
   /*  1 */ X(copy), X(row_start), X(value_scale_index), X(matrix_values), _,                               \
   /*  6 */ X(order), X(supernode_count), X(lower_length), _, X(row_index_start),                           \
@@ -98,8 +99,11 @@ struct cluster_solve_arguments {
   X(stage), X(op), X(block_size), X(error), H(handle)
 #define OZR_SOLVE_VBSR_ARGUMENTS(X, _) X(vbsr_lower_pointer), _, X(vbsr_point_start)
 
+// These answer their error word, and take any number of columns.
+// ..slv_omp_* and ..slv_omp_vbsr_*: between single stages rows stand without the interchanges of a factor with a D.
 #define OZR_CLUSTER_SOLVE_ARGUMENTS(X, H, _) \
   OZR_SOLVE_FACTOR_ARGUMENTS(X, _), X(marks), OZR_SOLVE_TREE_ARGUMENTS(X, H)
+// ..slv_omp_nrhs_* and ..slv_omp_nrhs_vbsr_*: there they stay interchanged.
 #define OZR_CLUSTER_NRHS_SOLVE_ARGUMENTS(X, H, _) \
   OZR_SOLVE_FACTOR_ARGUMENTS(X, _), OZR_SOLVE_TREE_ARGUMENTS(X, H)
 #define OZR_VBSR_CLUSTER_SOLVE_ARGUMENTS(X, H, _) \
@@ -110,32 +114,5 @@ struct cluster_solve_arguments {
 
 #define OZR_HANDLE_PARAMETER(name) std::int32_t name
 #define OZR_CLUSTER_PARAMETERS(LIST) LIST(OZR_LAUNCHER_PARAMETER, OZR_HANDLE_PARAMETER, const void*)
-
-// A driver's type and its call. A factorisation answers the status of its closing barrier, a solve its
-// error word.
-#define OZR_PASS(name) argument_of(given.name)
-#define OZR_PASS_HANDLE(name) given.name
-#define OZR_DRIVER(driver, Arguments, LIST)                          \
-  template <class T, class Int>                                      \
-  struct driver {                                                    \
-    using arguments = Arguments<T, Int>;                             \
-    using function = std::int64_t (*)(OZR_CLUSTER_PARAMETERS(LIST)); \
-    static std::int64_t call(function run, const arguments& given) { \
-      return run(LIST(OZR_PASS, OZR_PASS_HANDLE, nullptr));          \
-    }                                                                \
-  };
-// ..blkl_ctembrix_real, ..blkl_ctembrix_cmplx and ..blkl_ctembrix_vbsr_*
-OZR_DRIVER(cluster_factorisation, cluster_factor_arguments, OZR_CLUSTER_FACTOR_ARGUMENTS)
-OZR_DRIVER(vbsr_cluster_factorisation, cluster_factor_arguments, OZR_VBSR_CLUSTER_FACTOR_ARGUMENTS)
-// ..slv_omp_* and ..slv_omp_vbsr_*. They take any number of columns. Between single stages their rows stand
-// without the interchanges of a factor with a D.
-OZR_DRIVER(cluster_solve, cluster_solve_arguments, OZR_CLUSTER_SOLVE_ARGUMENTS)
-OZR_DRIVER(vbsr_cluster_solve, cluster_solve_arguments, OZR_VBSR_CLUSTER_SOLVE_ARGUMENTS)
-// ..slv_omp_nrhs_* and ..slv_omp_nrhs_vbsr_*. Between single stages their rows stay interchanged.
-OZR_DRIVER(cluster_nrhs_solve, cluster_solve_arguments, OZR_CLUSTER_NRHS_SOLVE_ARGUMENTS)
-OZR_DRIVER(vbsr_cluster_nrhs_solve, cluster_solve_arguments, OZR_VBSR_CLUSTER_NRHS_SOLVE_ARGUMENTS)
-#undef OZR_DRIVER
-#undef OZR_PASS_HANDLE
-#undef OZR_PASS
 
 }  // namespace ozr::tembrix
