@@ -11,23 +11,20 @@ namespace ozr::eigen {
 enum class filter_request : std::int64_t {
   evaluate_filter = -101,  // the filter's values at the approximate eigenvalues
   apply_filter = -100,     // X := filter(A) work
-  restarted = -2,
   start = -1,
-  done = 0,  // work holds the vectors
-  factorise = 10,
-  solve = 11,
+  done = 0,       // work holds the vectors
   multiply = 30,  // work := A X
   copy = 40       // work := X
 };
 
-// What the filter solver works with besides, and keeps between requests. It needs one projected matrix.
+// What the filter solver works with besides, and keeps between requests.
 template <class T>
 struct filter_state {
   filter_request request = filter_request::start;
   std::complex<T> shift;
   T* work;                        // order x subspace
   std::complex<T>* complex_work;  // the same
-  T* projected[2];                // subspace x subspace
+  T* projected;                   // subspace x subspace
   T* filter_values;               // subspace
 };
 
@@ -65,7 +62,7 @@ interval_answer go_on(int64_t n, filter_state<T>& state, interval_search<T>& sea
         return ask(filter_request::copy);
       }
       receive(state.work, ax);
-      const interval_answer taken = take_ritz_pairs(search, n, x, ax, state.projected[0]);
+      const interval_answer taken = take_ritz_pairs(search, n, x, ax, state.projected);
       return taken == interval_answer::success ? ask(filter_request::evaluate_filter) : taken;
     }
     case filter_request::evaluate_filter: {
@@ -87,21 +84,19 @@ interval_answer go_on(int64_t n, filter_state<T>& state, interval_search<T>& sea
 }  // namespace
 }  // namespace ozr::eigen
 
-#define OZR_EXPORT(p, T)                                                                      \
-  extern "C" OZR_API void ozr_feast_##p##feast_srci_pfilter(                                  \
-      ozr::eigen::filter_request* request, const int64_t* n, std::complex<T>* shift, T* work, \
-      std::complex<T>* complex_work, T* projected_a, T* projected_b, OZR_INTERVAL_SEARCH(T),  \
-      T* filter_values) {                                                                     \
-    using namespace ozr::eigen;                                                               \
-    filter_state<T> state = {                                                                 \
-        *request, *shift, work, complex_work, {projected_a, projected_b}, filter_values};     \
-    with_search('U', OZR_SEARCH_ARGUMENTS, [&](interval_search<T>& search) {                  \
-      const interval_answer answer = go_on(*n, state, search);                                \
-      (*parameters)[interval_parameters::first_column] = 1;                                   \
-      (*parameters)[interval_parameters::columns] = search.subspace;                          \
-      return answer;                                                                          \
-    });                                                                                       \
-    *request = state.request;                                                                 \
-    *shift = state.shift;                                                                     \
+#define OZR_EXPORT(p, T)                                                                           \
+  extern "C" OZR_API void ozr_feast_##p##feast_srci_pfilter(                                       \
+      ozr::eigen::filter_request* request, const int64_t* n, std::complex<T>* shift, T* work,      \
+      std::complex<T>* complex_work, T* projected, T*, OZR_INTERVAL_SEARCH(T), T* filter_values) { \
+    using namespace ozr::eigen;                                                                    \
+    filter_state<T> state = {*request, *shift, work, complex_work, projected, filter_values};      \
+    with_search('U', OZR_SEARCH_ARGUMENTS, [&](interval_search<T>& search) {                       \
+      const interval_answer answer = go_on(*n, state, search);                                     \
+      (*parameters)[interval_parameters::first_column] = 1;                                        \
+      (*parameters)[interval_parameters::columns] = search.subspace;                               \
+      return answer;                                                                               \
+    });                                                                                            \
+    *request = state.request;                                                                      \
+    *shift = state.shift;                                                                          \
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT)
