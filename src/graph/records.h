@@ -156,7 +156,7 @@ struct ozr_graph_matrix {
 
 struct ozr_graph_vector {
   std::int64_t length = 0;
-  std::int32_t storage = -1, format = -1;  // always the same
+  std::int32_t storage = -1, format = -1;  // always the same: a vector_format, or -1 without arrays
   ozr::graph::array_slot values, indices;
   std::int64_t entries = 0;
   ozr::graph::owned_record<ozr_graph_mxspv_multistage> kept;  // for a result of this length
@@ -187,6 +187,6 @@ constexpr std::int32_t keep_pattern_bit = 2;
 constexpr std::int32_t complement_bit = 4;
 constexpr std::int32_t transposed_bit = 8;
 
-enum vector_format : std::int32_t { unset_vector = -1, dense = 0, sparse = 1 };
+enum vector_format : std::int32_t { dense = 0, sparse = 1 };
 
 }  // namespace ozr::graph

@@ -188,7 +188,7 @@ template <class T, class I>
 status factorise(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values) {
   state.values = values;
   column_errors<T> errors = measure_columns(state, matrix, values);
-  if (!errors) return status::failed;
+  if (!errors) return status::failed;  // callers tell this first refusal of memory from later ones
   do {
     status outcome = attempt(state, matrix, errors);
     if (outcome == status::success && state.is_factored) outcome = spare_drowned_columns(state, errors);

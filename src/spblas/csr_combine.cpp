@@ -9,7 +9,7 @@
 namespace ozr::spblas {
 namespace {
 
-// From this order on, transposed products use a kernel that works in blocks of rows.
+// The core has another kernel for transposed products from this order on, and wants the size of its blocks.
 constexpr int smallest_blocked_product = 28000;
 constexpr int product_block = 4000;
 

@@ -173,8 +173,7 @@ class cluster_factoriser {
   }
 
   const communicator& ranks_;
-  cluster_factor_arguments<T, Int>
-      a;  // on other ranks than 0 their own arrays take the place of the caller's
+  cluster_factor_arguments<T, Int> a;  // ranks other than 0 put their own arrays in place of the caller's
   bool variable_;
   workspace<Int> range_table_, rank_tree_;
   process_tree<Int> tree_;

@@ -253,8 +253,8 @@ class assembled_road final : public cluster_road<T, Int> {
 
   // Rank 0 only.
   std::optional<problem<T, Int>> problem_;
-  workspace<Int> entry_rows_,
-      node_table_;  // from 1; the first starts the rows of the entries that the map counts
+  workspace<Int> entry_rows_;  // where the rows of the entries start that the map counts, from 1
+  workspace<Int> node_table_;
   run_lengths root_share_;
 };
 

@@ -40,9 +40,8 @@ std::array<Int, control::length> control_of_rows(const settings& chosen, ozr::ra
   return words;
 }
 
-// An analysed matrix and its factors; the constructor of a road is its analysis. Every function is
-// collective, gets a call that was checked, and throws on all ranks or on none. Columns are whole, and are
-// there on rank 0 only.
+// An analysed matrix and its factors. Every function is collective, gets a call that was checked, and throws on
+// all ranks or on none. Columns are whole, and are there on rank 0 only.
 template <class T, class Int>
 struct cluster_road {
   virtual ~cluster_road() = default;

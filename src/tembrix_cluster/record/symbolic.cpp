@@ -14,6 +14,7 @@
 #include "src/tembrix_cluster/record/steps.h"
 
 namespace ozr::tembrix {
+
 // Only the rows of two ranges join the tree. At this stage their pairs hold columns.
 template <class Int>
 std::int32_t find_tree(pds_factor_record<Int>& record) {
