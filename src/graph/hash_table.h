@@ -40,12 +40,9 @@ class hash_table {
     return static_cast<T*>(values_);
   }
 
-  // Slots for so many products and marks: the table is half empty. 32-bit indices have no use for more than
-  // 2^33 of them.
-  static constexpr std::int64_t size_for(std::int64_t products, std::int64_t marks, type_code indices) {
-    std::int64_t size = 2 * static_cast<std::int64_t>(std::bit_ceil(std::uint64_t(products) + 1));
-    if (indices == type_code::int32) size = std::min(size, std::int64_t{1} << 33);
-    return std::max(size, static_cast<std::int64_t>(std::bit_ceil(2 * std::uint64_t(marks))));
+  // Slots for so many results and marks: the table is half empty.
+  static constexpr std::int64_t size_for(std::int64_t results, std::int64_t marks) {
+    return std::max(2 * std::bit_ceil(std::uint64_t(results) + 1), std::bit_ceil(2 * std::uint64_t(marks)));
   }
 
  private:

@@ -45,7 +45,7 @@ kept_table multiply(const sparse_kernel& kernel, const vector_product& product) 
   const operand& a = product.a;
   selected_columns columns = {a.columns(), product.x, !a.values_ignored, true, {}};
   const auto size_for = [&](std::int64_t marks) {
-    return hash_table::size_for(columns.work(), marks, product.x.indices.type());
+    return hash_table::size_for(std::min(columns.work(), a.row_count()), marks);
   };
   kept_table made;
   if (!product.mask || product.mask->entries == 0) {

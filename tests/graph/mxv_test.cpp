@@ -181,7 +181,7 @@ vector_model multiply_in_phases(const semiring& over, ozr_graph_matrix* a, ozr_g
 }
 
 // One mask in three forms, read by its own types. It lists many more places than a short x has products, and
-// fewer than a long one has.
+// fewer than a long one has. A full x has more products than there are rows.
 TEST(Mxv, MasksProductsOfSparseVectors) {
   const std::int64_t rows = 900;
   const matrix_model a = random_matrix(rows, 300, 0.004, 6);
@@ -193,7 +193,8 @@ TEST(Mxv, MasksProductsOfSparseVectors) {
     if (!over.sparse) continue;
     for (const vector_model& x : {vector_model{300, {{2, 3.0}}},
                                   {300, {{2, 1.0}, {5, 2.0}, {11, 1.0}, {70, 3.0}, {200, 1.0}}},
-                                  random_vector(300, 0.5, 8)}) {
+                                  random_vector(300, 0.5, 8),
+                                  random_vector(300, 1, 9)}) {
       const vector_model whole = multiply(over, a, x);
       ASSERT_GT(whole.entries.size(), 1u);
       for (const type_code index : index_types) {
