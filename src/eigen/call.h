@@ -77,7 +77,8 @@ struct call {
   template <class Solve>
   status run(std::int64_t order, const Solve& solve) const {
     I& limit = parameters[OZR_EIGEN_ITERATION_LIMIT];
-    if (limit == 0) limit = chosen_method() == method::krylov_schur ? default_restarts : 60;
+    constexpr I default_rounds = 60;
+    if (limit == 0) limit = chosen_method() == method::krylov_schur ? default_restarts : default_rounds;
     const request<T> asked = {.end = *which == 'L' ? spectrum_end::largest : spectrum_end::smallest,
                               .wanted = std::min<std::int64_t>(wanted, order),
                               .with = {.tolerance_exponent = parameters[OZR_EIGEN_TOLERANCE],

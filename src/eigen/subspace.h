@@ -62,6 +62,9 @@ template <class T>
   return true;
 }
 
+// Rows of a block that are multiplied at once: they stay in a core's cache.
+inline constexpr int64_t strip_rows = 512;
+
 // Makes eigenvectors orthonormal that are so but for rounding errors: those of slices that lie side by side, and at
 // times those of a dense solution. That costs no more than a rounding error of their residuals. False where they depend
 // on each other, and when memory is refused. No B stands for the identity.
@@ -70,7 +73,7 @@ template <class T>
   constexpr T small = 300 * std::numeric_limits<T>::epsilon();
   const workspace<T> products(m * m), bx(b ? n * m : 0), lengths(m);
   if (!products || !bx || !lengths) return false;
-  row_blocks<T> column_blocks(m, 64), strips(n, 512);
+  row_blocks<T> column_blocks(m, 64), strips(n, strip_rows);
   for (int pass = 0; pass < 4; ++pass) {
     if (b) multiply(*b, m, x, bx.data());
     const T* const weighted = b ? bx.data() : x;
@@ -101,7 +104,6 @@ template <class T>
 template <class T>
 interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* ax, T* projected,
                                 T* bx = nullptr) {
-  constexpr int64_t strip_rows = 512;
   const int64_t m = search.subspace;
   const workspace<T> strip(strip_rows * m), weights(bx ? m * m : 0);
   if (!strip || !weights) return interval_answer::no_memory;

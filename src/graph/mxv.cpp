@@ -60,6 +60,7 @@ const vector_semiring* find_semiring(std::int32_t code) {
   return nullptr;
 }
 
+// By the codes of all semirings, also of those that no product takes.
 constexpr type_code types_of_results[] = {
     type_code::fp32,  type_code::fp64,    type_code::int32, type_code::int64, type_code::fp32,
     type_code::fp32,  type_code::boolean, type_code::int32, type_code::int64, type_code::fp32,
