@@ -121,8 +121,10 @@ const plan_node<I>* find_trsv_plan(const plan_node<I>* list, operation op, const
 template <class I>
 solve_schedule<I>* schedule_of_steps(const handle<I>& matrix, operation op, const descriptor& how) {
   const descriptor whole = {how.type, fill_mode::full, how.diagonal};
-  const bool serves = how.fill != fill_mode::full && find_plan(matrix.plans[symgs_plans], op, whole);
-  return serves ? schedule_of(matrix.storage) : nullptr;
+  if (how.fill == fill_mode::full || !find_plan(matrix.plans[symgs_plans], op, whole)) return nullptr;
+  solve_schedule<I>* const schedule = schedule_of(matrix.storage);
+  // Steps that no longer gain by it leave it without slices.
+  return schedule && schedule->lower.slices && schedule->upper.slices ? schedule : nullptr;
 }
 
 // y := alpha inv(op(A)) x

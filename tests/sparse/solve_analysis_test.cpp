@@ -399,6 +399,20 @@ TEST(AnalysedSolves, BorrowTheScheduleOfStepsForPlainSolvesAlone) {
   }
 }
 
+// An analysis with fewer threads may do without the slices of the one before.
+TEST(AnalysedSolves, BorrowNoScheduleWithoutSlices) {
+  using call = calls<double, std::int64_t>;
+  twins<double, std::int64_t> matrix(grid());
+  ASSERT_EQ(call::order(matrix.analysed), 0);
+  ASSERT_EQ(call::set_symgs_hint(matrix.analysed, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL), 5), 0);
+  for (const int budget : {4, 1}) {
+    const budget_scope scope(budget);
+    ASSERT_EQ(matrix.optimize(), 0);
+    EXPECT_NE(matrix.schedule(OZR_SPARSE_FULL), nullptr);
+    for (const std::int32_t fill : triangles) matrix.expect_equal_solve(OZR_SPARSE_PLAIN, symmetric(fill), 1);
+  }
+}
+
 // Lanes without an entry look at the rows that their neighbours need.
 TEST(AnalysedSolves, KeepNaNsToTheRowsThatDependOnThem) {
   twins<float, std::int64_t> matrix(tangle());
