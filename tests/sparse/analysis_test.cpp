@@ -281,6 +281,24 @@ TEST(ProductAnalysis, AddsRepeatedEntries) {
   }
 }
 
+TEST(ProductAnalysis, LeavesNoOldValuesWhereMemoryIsRefused) {
+  using I = std::int64_t;
+  using call = calls<double, I>;
+  constexpr ozr_sparse_descriptor symmetric = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER,
+                                               OZR_SPARSE_STORED_DIAGONAL};
+  const dense<double> before = random_matrix<double>(8, 8, 3, 1);
+  dense<double> after = before;
+  for (double& element : after.elements) element *= 2;
+  for_each_refused_allocation([&] {
+    announced<double, I> matrix(before, {});
+    call::set_mv_hint(matrix, OZR_SPARSE_PLAIN, symmetric, 1000);
+    call::optimize(matrix);
+    matrix.store(after);
+    call::optimize(matrix);
+    matrix.expect_products(OZR_SPARSE_PLAIN, symmetric, read_as(after, symmetric));
+  });
+}
+
 // Announced smoother steps have no say in products.
 TEST(ProductAnalysis, IsIndependentOfSmoothers) {
   using I = std::int64_t;

@@ -151,7 +151,10 @@ status prepare_lines(handle<I>& matrix, plan_list list, plan_node<I>& plan) {
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (operand<T, I>(matrix.format, *matrix.storage).is_pattern()) return status::failed;
-  if (!is_worth_threads_copy<T>(matrix, plan, 1.1, 15)) {
+  plan.drop_functions();  // a copy that can't be renewed has old values
+
+  constexpr double mirroring = 1.1, completing = 15;  // in walks over the entries
+  if (!is_worth_threads_copy<T>(matrix, plan, mirroring, completing)) {
     set_function(plan, multiply_stored<T, I>);
     return status::success;
   }
