@@ -5,7 +5,7 @@
 
 #include "platform/core/test_hooks.h"
 #include "src/sparse/storage.h"
-#include "tests/sparse/matrices.h"
+#include "tests/sparse/readings.h"
 #include "tests/support/failures.h"
 
 namespace {
@@ -14,7 +14,6 @@ using namespace ozr::test;
 using namespace ozr::sparse;
 using ozr::operation;
 
-constexpr ozr_sparse_descriptor general = {OZR_SPARSE_GENERAL, 0, 0};
 constexpr ozr_sparse_descriptor symmetric = {OZR_SPARSE_SYMMETRIC, OZR_SPARSE_LOWER,
                                              OZR_SPARSE_STORED_DIAGONAL};
 
@@ -70,6 +69,10 @@ TEST(Hints, OfOneCallReplaceEachOther) {
   ASSERT_NE(first->next, nullptr);
   EXPECT_EQ(first->next->expected_calls, 6);
   EXPECT_EQ(first->next->next, nullptr);
+  for (const std::int64_t columns : {1, 64})
+    ASSERT_EQ(ozr_sparse_set_mm_hint_i8(matrix, 10, general, OZR_SPARSE_ROW_MAJOR, columns, 5), 0);
+  EXPECT_EQ(matrix->plans[mm_plans]->dense_columns, 64);
+  EXPECT_EQ(matrix->plans[mm_plans]->next, nullptr);
 
   EXPECT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 13, general, 1), OZR_SPARSE_INVALID);
   EXPECT_EQ(ozr_sparse_set_mv_hint_i8(matrix, 10, {OZR_SPARSE_SYMMETRIC, 39, 50}, 1), OZR_SPARSE_INVALID);

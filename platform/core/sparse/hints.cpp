@@ -27,6 +27,7 @@ status set_hint(handle<I>* matrix, plan_list list, int32_t operation_code, const
     if (node.op != op || node.layout != layout || !same_call(node.how, how)) continue;
     // What was prepared fits other expectations: the next optimise step prepares anew.
     node.expected_calls = expected_calls;
+    node.dense_columns = dense_columns;
     node.drop_functions();
     return status::success;
   }
