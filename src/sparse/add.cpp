@@ -1,12 +1,9 @@
 // The sum of two sparse matrices as a new handle.
-#include "common/element.h"
-#include "src/sparse/call.h"
+#include "src/sparse/factors.h"
 #include "src/sparse/new_handle.h"
 #include "src/sparse/order.h"
 #include "src/sparse/pairs.h"
-#include "src/sparse/transpose.h"
 #include "src/sparse/two_pass.h"
-#include "src/sparse/values.h"
 
 namespace ozr::sparse {
 namespace {
@@ -19,18 +16,12 @@ status add(operation op, Handle* a_matrix, T alpha, const Handle* b_matrix, Hand
       a_matrix->elements == code_of<T> ? check_pair<I>(op, *a_matrix, *b_matrix) : status::invalid;
   if (checked != status::success) return checked;
   const storage_format format = a_matrix->format;
-  const storage<I>* a_from = a_matrix->storage;
   const operand<T, I> b(format, *b_matrix->storage);
   const shape size = shape_of(*a_matrix, op);
   if (size.rows != b.lines * b.block_size || size.columns != b.width * b.block_size) return status::invalid;
-  if (op != operation::plain) {
-    read_values_anew<I>(*a_matrix);
-    const status transposed = ensure_transposed<I>(*a_matrix, op);
-    if (transposed != status::success) return transposed;
-    a_from = a_matrix->transposed_storage;
-  }
-  const bool conjugated = is_complex<T> && op == operation::conj_transposed;
-  const operand<T, I> a(format, *a_from, conjugated ? a_from->conj_values : a_from->values);
+  operand<T, I> a;
+  const status ready = prepare(*a_matrix, op, a);
+  if (ready != status::success) return ready;
 
   const column_order order = std::min(order_of<I>(a), order_of<I>(b));
   const bool sorted = order != column_order::open;

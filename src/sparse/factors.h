@@ -1,4 +1,4 @@
-// The factors of products that take a whole sparse handle.
+// The operands of sums and products that take a whole sparse handle.
 #pragma once
 
 #include "common/element.h"
@@ -12,8 +12,8 @@ namespace ozr::sparse {
 // op(A) in the lines of the matrix's own format
 template <class T, class I>
 status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {
-  read_values_anew(matrix);
   if (op != operation::plain) {
+    read_values_anew(matrix);
     const status made = ensure_transposed(matrix, op);
     if (made != status::success) return made;
   }

@@ -1,13 +1,12 @@
 // The optimise step over all announced calls, and handles made from others: a conversion and a product.
 #include "src/sparse/optimize.h"
 
-#include "common/element.h"
 #include "src/sparse/export.h"
+#include "src/sparse/factors.h"
 #include "src/sparse/new_handle.h"
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/pairs.h"
 #include "src/sparse/spmm.h"
-#include "src/sparse/transpose.h"
 #include "src/sparse/values.h"
 
 namespace ozr::sparse {
@@ -85,19 +84,13 @@ status convert_csr(Handle& matrix, operation op, Handle** result) {
 // op(A) B
 template <class T, class I, class Handle>
 status multiply_handles(operation op, Handle& a_matrix, const Handle& b_matrix, Handle** result) {
-  const bool transposed = transposes(op);
-  if (transposed) {
-    read_values_anew<I>(a_matrix);
-    const status ready = ensure_transposed<I>(a_matrix, op);
-    if (ready != status::success) return ready;
-  }
-  const storage_format format = a_matrix.format;
-  const storage<I>& a_from = transposed ? *a_matrix.transposed_storage : *a_matrix.storage;
-  const operand<T, I> a(format, a_from, is_complex<T> && conjugates(op) ? a_from.conj_values : a_from.values),
-      b(format, *b_matrix.storage);
-  const result_form<I> form{.format = format,
+  operand<T, I> a;
+  const status ready = prepare(a_matrix, op, a);
+  if (ready != status::success) return ready;
+  const operand<T, I> b(b_matrix.format, *b_matrix.storage);
+  const result_form<I> form{.format = a_matrix.format,
                             .base = static_cast<std::int32_t>(std::min(a.base, b.base)),
-                            .rows = a_from.rows,
+                            .rows = static_cast<I>(a.lines),
                             .columns = b_matrix.storage->columns,
                             .block_size = static_cast<I>(b.block_size),
                             .blocks_by_columns = a.blocks_by_columns && b.blocks_by_columns};
