@@ -1,5 +1,4 @@
 #include "common/sparse/release.h"
-#include "platform/core/sparse/handle.h"
 
 #define OZR_EXPORT_DESTROY(w, I)                              \
   int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix) { \
