@@ -204,8 +204,9 @@ TEST(Conversions, RefuseHandlesOfOtherElements) {
     I *row_start = nullptr, *col_index = nullptr;
     ozr_complex16* values = nullptr;
     call::matrix* made = nullptr;
-    if (how.format == storage_format::coo)
+    if (how.format == storage_format::coo) {
       EXPECT_EQ(call::coo_to_csr(matrix, &row_start, &col_index, &values), OZR_SPARSE_INVALID);
+    }
     if (how.format != storage_format::bsr) continue;
     EXPECT_EQ(call::resize_blocks(matrix, 1, OZR_SPARSE_ROW_MAJOR, 0, &made), OZR_SPARSE_INVALID);
     EXPECT_EQ(call::transpose_bsr(matrix, 0, 0, OZR_SPARSE_TRANSPOSED, &made), OZR_SPARSE_INVALID);

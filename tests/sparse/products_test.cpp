@@ -50,10 +50,9 @@ TYPED_TEST(Products, EqualDenseOnesWhateverTheFormAndTheDescriptor) {
 
         y = nans<T>(n);
         T d = not_a_number<T>();
-        const bool odd_blocks =
-            how.format == storage_format::bsr && (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
-        ASSERT_EQ(call::dotmv(op, alpha, matrix, read, x.data(), T{}, y.data(), &d), odd_blocks ? 6 : 0);
-        if (odd_blocks) continue;
+        const bool is_refused = has_odd_blocks(how);
+        ASSERT_EQ(call::dotmv(op, alpha, matrix, read, x.data(), T{}, y.data(), &d), is_refused ? 6 : 0);
+        if (is_refused) continue;
         ASSERT_EQ(y, product);
         T sum{};
         for (std::int64_t i = 0; i < n; ++i) sum += conjugate(x[i]) * y[i];
@@ -115,10 +114,9 @@ TYPED_TEST(Products, WithDenseMatricesAreRightOrRefused) {
                          << ", fill " << read.fill << ", diagonal " << read.diagonal << ", operation " << op
                          << ", layout " << layout);
             const bool goes_with_base = (layout == OZR_SPARSE_COLUMN_MAJOR) == (how.base == 1);
-            const bool odd_blocks = is_bsr && (how.layout == OZR_SPARSE_COLUMN_MAJOR) != (how.base == 1);
             const bool is_plain_bsr = is_bsr && read.type == OZR_SPARSE_GENERAL && op == OZR_SPARSE_PLAIN;
             int expected = 0;
-            if (read.type > OZR_SPARSE_DIAGONAL || odd_blocks ||
+            if (read.type > OZR_SPARSE_DIAGONAL || has_odd_blocks(how) ||
                 (!goes_with_base && !is_csr && !is_plain_bsr) ||
                 (is_bsr && is_complex<T> && read.type == OZR_SPARSE_TRIANGULAR &&
                  op == OZR_SPARSE_CONJ_TRANSPOSED)) {

@@ -608,8 +608,8 @@ TYPED_TEST(AnalysedSolves, DivideByDiagonals) {
   const std::vector<T> x = whole_numbers<T>(ldx * sides, 1);
   const held_matrix<T, I> single(model, {});
   const held_matrix<T, I> blocks(model, {storage_format::bsr, 1, OZR_SPARSE_COLUMN_MAJOR, 3});
-  for (const std::int32_t diagonal : {OZR_SPARSE_UNIT_DIAGONAL, OZR_SPARSE_STORED_DIAGONAL}) {
-    for (const std::int32_t op : {OZR_SPARSE_PLAIN, OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED}) {
+  for (const std::int32_t diagonal : diagonals) {
+    for (const std::int32_t op : operations) {
       SCOPED_TRACE(testing::Message() << "diagonal " << diagonal << ", operation " << op);
       const ozr_sparse_descriptor elements = {OZR_SPARSE_DIAGONAL, 0, diagonal};
       std::vector<T> expected(n), y(n);
