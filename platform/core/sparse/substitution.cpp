@@ -57,11 +57,10 @@ void substitute_transposed(const substitution<T, I> s, int64_t rows) {
     const T scale = s.unit ? T(1) : T(1) / diagonal_element(s, row);
     const T solved = ozr::times(scale, has_next ? next : s.y[row]);
     s.y[row] = solved;
-    int64_t first = triangle.begin(row), last = triangle.end(row);
-    const int64_t nearest = Down ? first : last - 1;
+    const int64_t first = triangle.begin(row), last = triangle.end(row), nearest = Down ? first : last - 1;
     has_next = first < last && triangle.column(nearest) == neighbour;
-    has_next&& Down ? ++first : last -= has_next;
-    for (int64_t p = first; p < last; ++p) s.y[triangle.column(p)] -= triangle.values[p] * solved;
+    for (int64_t p = first + (Down && has_next); p < last - (!Down && has_next); ++p)
+      s.y[triangle.column(p)] -= triangle.values[p] * solved;
     if (has_next) next = s.y[neighbour] - triangle.values[nearest] * solved;
   }
 }
