@@ -1,5 +1,5 @@
 // The records behind a sparse handle. The core makes and destroys them, the layer reads and extends them, so
-// that both sides include this file: it holds types and codes, and no function.
+// that both sides include this file.
 //
 // Everything that a record owns comes from the core's allocator. Positions count entries from 0, whatever the
 // index base; arrays of elements have no type here, since the handle alone knows it.

@@ -6,9 +6,9 @@
 namespace ozr::sparse {
 
 // Fills the diagonal record of a CSR or BSR storage of the handle with what a call of this kind reads: the
-// positions, for ones with the ends of both triangles; for a stored diagonal also the values, with their reciprocals or, of real blocks in the block
-// types, LU factors. What is there already stays, so calls of every kind can follow each other; ask again
-// before each analysis.
+// positions and, for a stored diagonal, the values with their reciprocals or, of real blocks in the block types,
+// LU factors. The ends of both triangles are there, too, unless a stored diagonal has a single entry in every
+// row. What is there already stays, so calls of every kind can follow each other; ask again before each analysis.
 //
 // Sorts the handle's own storage first. Entries that a row stores twice are added up. After a failure the
 // record holds what it held before.
