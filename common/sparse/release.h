@@ -48,11 +48,6 @@ void release(solve_schedule<I>* schedule) {
 }
 
 template <class I>
-void release(row_partition<I>* partition) {
-  core::release(partition);
-}
-
-template <class I>
 void release(analysis_block<I>* block) {
   if (!block) return;
   for (auto* copy : {block->spare_copies[0], block->spare_copies[1], block->slab_copy, block->sliced_copy}) {

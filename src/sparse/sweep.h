@@ -94,7 +94,7 @@ class sweep_watch {
   ~sweep_watch() {
     const std::int64_t end = now();
     if (end > latest_end_) {
-      alone_until.store(end + 10 * (end - start_), std::memory_order_relaxed);
+      alone_until.store(end + sweeps_alone * (end - start_), std::memory_order_relaxed);
     } else {
       workers_awake_until.store(end + workers_patience, std::memory_order_relaxed);
     }
@@ -120,6 +120,7 @@ class sweep_watch {
   static constexpr std::int64_t delay_of_news = 1'000'000;     // workers may have to wake up
   static constexpr std::int64_t workers_patience = 2'000'000;  // none is awake for longer without work
   static constexpr std::int64_t next_look = 2'000'000;
+  static constexpr std::int64_t sweeps_alone = 10;  // times a slow one, which then costs a tenth at most
   // Elements that one thread takes in, at least, and where their columns lie anywhere. When this is too
   // little, sweeps go alone that would gain from threads.
   static constexpr std::int64_t bytes_per_nanosecond = 4, scattered_bytes = 1;
