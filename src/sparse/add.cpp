@@ -2,7 +2,6 @@
 #include "src/sparse/factors.h"
 #include "src/sparse/new_handle.h"
 #include "src/sparse/order.h"
-#include "src/sparse/pairs.h"
 #include "src/sparse/two_pass.h"
 
 namespace ozr::sparse {

@@ -9,6 +9,20 @@
 
 namespace ozr::sparse {
 
+// Whether two handles can give a new one, apart from their sizes: two CSR matrices, or two BSR matrices of one
+// block size, with values of one type.
+template <class I>
+status check_pair(operation op, const handle<I>& a, const handle<I>& b) {
+  if (!is_known(op) || a.elements != b.elements) return status::invalid;
+  if (a.format != b.format || (a.format != storage_format::csr && a.format != storage_format::bsr)) {
+    return status::unsupported;
+  }
+  if (!a.storage || !b.storage) return status::failed;
+  const operand<char, I> left(a.format, *a.storage), right(b.format, *b.storage);
+  const bool differ = left.block_size != right.block_size;
+  return left.is_pattern() || right.is_pattern() || differ ? status::unsupported : status::success;
+}
+
 // op(A) in the lines of the matrix's own format
 template <class T, class I>
 status prepare(handle<I>& matrix, operation op, operand<T, I>& prepared) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/core/sparse_handles.h"
-#include "src/sparse/pairs.h"
 #include "src/sparse/storage.h"
 
 namespace ozr::sparse {
@@ -37,7 +36,8 @@ status make_result(const handle<I>& first, const result_form<I>& form, line_arra
   own.nnz = arrays.row_start[form.rows] - static_cast<I>(form.base);
   own.sorted = form.sorted;
   install_arrays(own, arrays);
-  inherit_settings<I>(first, *made);
+  made->memory = first.memory;
+  made->processor_class = first.processor_class;
   *result = made;
   return status::success;
 }

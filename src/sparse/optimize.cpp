@@ -5,7 +5,6 @@
 #include "src/sparse/factors.h"
 #include "src/sparse/new_handle.h"
 #include "src/sparse/optimize/entry_points.h"
-#include "src/sparse/pairs.h"
 #include "src/sparse/spmm.h"
 #include "src/sparse/values.h"
 

@@ -39,11 +39,9 @@ status multiply(operation a_op, const descriptor& a_how, handle<I>* a_matrix, op
     return status::unsupported;
   }
   operand<T, I> a, b;
-  const status a_ready = prepare(*a_matrix, a_op, a);
-  const status b_ready = prepare(*b_matrix, b_op, b);
-  for (const status ready : {a_ready, b_ready}) {
-    if (ready != status::success) return ready;
-  }
+  status ready = prepare(*a_matrix, a_op, a);
+  if (ready == status::success) ready = prepare(*b_matrix, b_op, b);
+  if (ready != status::success) return ready;
   if (has_odd_blocks(*a_matrix) || has_odd_blocks(*b_matrix)) return status::unsupported;
   // The columns of CSC matrices are the rows of their transposes: B' A' gives C'.
   const bool by_columns = a_matrix->format == storage_format::csc;
