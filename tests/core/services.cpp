@@ -296,12 +296,26 @@ TEST(handlers, of_the_caller_take_the_place_of_the_default) {
   ozr_serv_set_progress_interface(nullptr);
 }
 
+int32_t format(char* text, uint64_t room, uint64_t limit, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int32_t length = ozr_serv_vsnprintf_s(text, room, limit, format, arguments);
+  va_end(arguments);
+  return length;
+}
+
 TEST(text, is_formatted_within_its_bounds_and_printed_from_the_catalogue) {
   char text[8];
   EXPECT_EQ(ozr_serv_sprintf_s(text, 7, "?%x", 20), 3);
   EXPECT_STREQ(text, "?14");
   EXPECT_EQ(ozr_serv_sprintf_s(text, 7, "%s", "longer than that"), 16);
   EXPECT_STREQ(text, "longer ");
+  constexpr uint64_t no_limit = UINT64_MAX;
+  for (const auto& [limit, expected] :
+       {std::pair(uint64_t{3}, "ano"), {7, "another"}, {no_limit, "another"}}) {
+    EXPECT_EQ(format(text, sizeof text, limit, "another %s", "text"), 12);
+    EXPECT_STREQ(text, expected);
+  }
 
   const ozr_core::captured_output output;
   ozr_serv_print(1, 772, 1, "_lost");
