@@ -58,6 +58,14 @@ inline bool refuses_product(const char* routine, char transa, char transb, std::
                          leading_or_0_at(at.ldb, ldb, transb, k, n), leading_or_0_at(at.ldc, ldc, m));
 }
 
+// Those of symm and hemm.
+inline bool refuses_symmetric(const char* routine, char side, std::int64_t m, std::int64_t n,
+                              std::int64_t lda, std::int64_t ldb, std::int64_t ldc) {
+  return refuses_extents(routine, size_at(3, m), size_at(4, n),
+                         leading_at(7, lda, is_letter(side, 'L') ? m : n), leading_at(9, ldb, m),
+                         leading_at(12, ldc, m));
+}
+
 // Those of trmm and trsm.
 inline bool refuses_triangular(const char* routine, char side, std::int64_t m, std::int64_t n,
                                std::int64_t lda, std::int64_t ldb, std::int64_t position_of_ldb = 11) {

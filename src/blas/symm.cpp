@@ -75,9 +75,7 @@ using namespace ozr::core;
                              const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                              const T* beta, T* c, const int64_t* ldc) {                                      \
     if (refuses(#p #routine, option{side, sides}, option{uplo, triangles}) ||                                \
-        refuses_extents(#p #routine, size_at(3, *m), size_at(4, *n),                                         \
-                        leading_at(7, *lda, ozr::is_letter(*side, 'L') ? *m : *n), leading_at(9, *ldb, *m),  \
-                        leading_at(12, *ldc, *m)))                                                           \
+        refuses_symmetric(#p #routine, *side, *m, *n, *lda, *ldb, *ldc))                                     \
       return;                                                                                                \
     ozr::blas::routine<T>(ozr::parse_side(*side), ozr::parse_triangle(*uplo), *m, *n, *alpha, a, *lda, b,    \
                           *ldb, *beta, c, *ldc);                                                             \

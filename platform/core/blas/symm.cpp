@@ -1,12 +1,10 @@
-// Products with a symmetric or Hermitian matrix, C := alpha A B + beta C or alpha B A + beta C. They take the
+// Products with a real symmetric matrix, C := alpha A B + beta C or alpha B A + beta C. They take the
 // place of OpenBLAS's, which run at a third to a half of the speed of general products when they are small.
 //
 // A is halved again and again. The block beside the two halves is an ordinary factor, which contributes
 // twice: as it is stored and mirrored. The smallest halves are written out as full squares.
-#include <algorithm>
-
 #include "common/core/blas.h"
-#include "platform/core/services.h"
+#include "common/core/extents.h"
 
 namespace ozr_core {
 namespace {
@@ -71,34 +69,21 @@ struct symmetric_product {
   }
 };
 
-template <class T>
-void symm(const char* routine, char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda,
-          const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  const bool left = side == 'L';
-  const int64_t order = left ? m : n;
-  const int64_t position = !left && side != 'R'                ? 1
-                           : uplo != 'U' && uplo != 'L'        ? 2
-                           : m < 0                             ? 3
-                           : n < 0                             ? 4
-                           : lda < std::max<int64_t>(order, 1) ? 7
-                           : ldb < std::max<int64_t>(m, 1)     ? 9
-                           : ldc < std::max<int64_t>(m, 1)     ? 12
-                                                               : 0;
-  if (position != 0) return ozr_serv_xerbla(routine, &position, 5);
-  if (m == 0 || n == 0) return;
-  symmetric_product<T>{left, uplo == 'U', left ? n : m, alpha, a, lda, b, ldb, beta, c, ldc}.run(0, order);
-}
-
 }  // namespace
 }  // namespace ozr_core
 
+using namespace ozr::core;
+
 // The names by which OpenBLAS itself calls them.
-#define OZR_CORE_SYMM(p, T, name)                                                                          \
+#define OZR_CORE_SYMM(p, T)                                                                                \
   extern "C" void p##symm_(const char* side, const char* uplo, const int64_t* m, const int64_t* n,         \
                            const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
                            const T* beta, T* c, const int64_t* ldc) {                                      \
-    using namespace ozr_core;                                                                              \
-    symm(name, capital(*side), capital(*uplo), *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);          \
+    if (refuses(#p "symm", option{side, sides}, option{uplo, triangles}) ||                                \
+        refuses_symmetric(#p "symm", *side, *m, *n, *lda, *ldb, *ldc) || *m == 0 || *n == 0)               \
+      return;                                                                                              \
+    const bool left = ozr::is_letter(*side, 'L'), upper = ozr::is_letter(*uplo, 'U');                      \
+    ozr_core::symmetric_product<T>{left, upper, left ? *n : *m, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}  \
+        .run(0, left ? *m : *n);                                                                           \
   }
-OZR_CORE_SYMM(s, float, "SSYMM")
-OZR_CORE_SYMM(d, double, "DSYMM")
+OZR_FOR_REAL_TYPES(OZR_CORE_SYMM)
