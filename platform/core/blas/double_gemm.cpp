@@ -365,13 +365,6 @@ bool multiply(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha
   return true;
 }
 
-template <class T>
-requires std::is_same_v < ozr::real_of<T>,
-float > bool multiply(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,
-                      int64_t) {
-  return false;
-}
-
 // OpenBLAS's kernels for small products, which read the operands where they are. One adds to beta C, the other
 // doesn't look at what C holds.
 template <class R>
@@ -420,12 +413,6 @@ bool multiply_unpacked(char transa, char transb, int64_t m, int64_t n, int64_t k
   return true;
 }
 
-template <class R>
-bool multiply_unpacked(char, char, int64_t, int64_t, int64_t, std::complex<R>, const std::complex<R>*,
-                       int64_t, const std::complex<R>*, int64_t, std::complex<R>, std::complex<R>*, int64_t) {
-  return false;
-}
-
 #define OZR_COMPLEX_GEMV(p, T)                                                                            \
   extern "C" decltype(ozr_blas_##p##gemv) p##gemv_;                                                       \
   void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, \
@@ -459,12 +446,6 @@ bool multiply_vector(char transa, char transb, int64_t m, int64_t n, int64_t k, 
   return true;
 }
 
-template <class R>
-bool multiply_vector(char, char, int64_t, int64_t, int64_t, R, const R*, int64_t, const R*, int64_t, R, R*,
-                     int64_t) {
-  return false;
-}
-
 // Of small products only complex ones with a vector, and real ones in which only A is transposed.
 template <class T>
 bool may_multiply(const char* transa, const char* transb, int64_t m, int64_t n, int64_t k) {
@@ -482,10 +463,13 @@ template <class T>
   if constexpr (element<T>::parts == 1) {
     if (1.0 * m * n * k <= most_small<T>)
       return cblas_trans(letter_a) && multiply_transposed(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    if (multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return true;
   }
-  return multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
-         multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
-         multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if constexpr (std::is_same_v<ozr::real_of<T>, double>)
+    if (multiply(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return true;
+  if constexpr (element<T>::parts == 2)
+    return multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  return false;
 }
 
 // Likewise false for B := alpha op(A) B with a triangle A.
