@@ -3,14 +3,10 @@
 #include <cmath>
 #include <limits>
 
+#include "common/share.h"
 #include "platform/core/services.h"
 
 namespace {
-
-// First of `items` that falls to a part; the longer shares come first.
-int64_t first_of(int64_t part, int64_t parts, int64_t items) {
-  return part * (items / parts) + std::min(part, items % parts);
-}
 
 template <class T>
 T round_up(int64_t value) {
@@ -31,16 +27,17 @@ int32_t ozr_serv_lsame(const char* left, const char* right, int64_t, int64_t) {
 
 int64_t ozr_serv_divbythreads(const int64_t* part, const int64_t* parts, const int64_t* items,
                               int64_t* count) {
-  const int64_t first = first_of(*part, *parts, *items);
-  *count = first_of(*part + 1, *parts, *items) - first;
-  return first;
+  const ozr::range own = ozr::share(*part, *parts, *items);
+  *count = own.size();
+  return own.begin;
 }
 
 int64_t ozr_serv_divbythreadsnb(const int64_t* part, const int64_t* parts, const int64_t* items,
                                 const int64_t* block, int64_t* count) {
   const int64_t blocks = *items / *block + (*items % *block != 0);
-  const int64_t first = std::min(first_of(*part, *parts, blocks) * *block, *items);
-  *count = std::min(first_of(*part + 1, *parts, blocks) * *block, *items) - first;
+  const ozr::range own = ozr::share(*part, *parts, blocks);
+  const int64_t first = std::min(own.begin * *block, *items);
+  *count = std::min(own.end * *block, *items) - first;
   return first;
 }
 

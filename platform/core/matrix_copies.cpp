@@ -9,8 +9,8 @@
 
 #include "common/core/option_letters.h"
 #include "common/options.h"
+#include "common/workspace.h"
 #include "ozr/trans.h"
-#include "platform/core/services.h"
 
 namespace {
 
@@ -57,12 +57,11 @@ template <class T>
 void copy_in_place(char ordering, char operation, int64_t rows, int64_t columns, T alpha, T* a, int64_t lda,
                    int64_t ldb) {
   if (rows <= 0 || columns <= 0) return;
-  T* old = static_cast<T*>(ozr_serv_malloc(rows * columns * sizeof(T), 0));
-  if (ozr_serv_check_ptr_and_warn(old, "IMATCOPY")) return;
+  const ozr::workspace<T> old(rows * columns);
+  if (ozr::core::refused(old.data(), "IMATCOPY")) return;
   const int64_t height = ozr::is_letter(ordering, 'R') ? columns : rows;
-  copy<T>(ordering, 'N', rows, columns, 1, {a, 1, lda}, {old, 1, height});
-  copy<T>(ordering, operation, rows, columns, alpha, {old, 1, height}, {a, 1, ldb});
-  ozr_serv_free(old);
+  copy<T>(ordering, 'N', rows, columns, 1, {a, 1, lda}, {old.data(), 1, height});
+  copy<T>(ordering, operation, rows, columns, alpha, {old.data(), 1, height}, {a, 1, ldb});
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "common/share.h"
 #include "common/workspace.h"
 #include "ozr/dft.h"
 #include "src/dft/steps.h"
@@ -30,9 +31,6 @@ strides strides_of(const dft_node& root, int side) {
   for (const dft_node* node = &root; node; node = node->next) found[node->index] = node->strides[side];
   return found;
 }
-
-// Of a real line's transform, the first half. The rest is its mirror image.
-constexpr int64_t half(int64_t length) { return length / 2 + 1; }
 
 template <class T>
 void load(const T* from, int64_t stride, int64_t count, T* line) {
@@ -62,8 +60,8 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
                         const strides& from_strides, To* to, const strides& to_strides) {
   dft_line_function* const run = line_function<R>(along, forward);
   const int64_t n = along.length, axis = along.index;
-  const bool real = root.domain == OZR_DFT_REAL, halved = real && axis == 0;
-  const int64_t stored = halved ? half(n) : n;
+  const bool real = root.domain == OZR_DFT_REAL;
+  const int64_t stored = real ? along.half_length : n;  // the rest is a mirror image
   const int64_t lines = (real ? root.half_elements : root.elements) / stored;
   const R scale = static_cast<R>(forward ? along.forward_scale : along.backward_scale);
   return share_work(root, lines, [&](int64_t part, int64_t parts) -> int32_t {
@@ -71,11 +69,12 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
     const workspace<std::byte> work(static_cast<int64_t>(along.workspace_bytes));
     if (!line || !work) return OZR_DFT_NO_MEMORY;
     std::complex<R>* const values = line.data();
-    for (int64_t i = lines * part / parts; i < lines * (part + 1) / parts; ++i) {
+    const range own = share(part, parts, lines);
+    for (int64_t i = own.begin; i < own.end; ++i) {
       int64_t from_start = 0, to_start = 0, rest = i;
       for (const dft_node* other = &root; other; other = other->next) {
         if (other == &along) continue;
-        const int64_t count = real && other == &root ? half(other->length) : other->length;
+        const int64_t count = real ? other->half_length : other->length;
         from_start += rest % count * from_strides[other->index];
         to_start += rest % count * to_strides[other->index];
         rest /= count;

@@ -7,7 +7,6 @@
 // first factor.
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "platform/core/core.h"
 #include "platform/core/dft/node.h"
@@ -31,10 +30,7 @@ struct four_steps : dft_four_step_plan {
 template <class R>
 workspace<std::complex<R>> turns(int64_t count, int64_t step, int64_t n) {
   workspace<std::complex<R>> made(count);
-  for (int64_t k = 0; made && k < count; ++k) {
-    const double angle = -2 * std::numbers::pi * static_cast<double>(k * step) / static_cast<double>(n);
-    made[k] = {static_cast<R>(std::cos(angle)), static_cast<R>(std::sin(angle))};
-  }
+  for (int64_t k = 0; made && k < count; ++k) made[k] = half_turns<R>(2 * k * step, n);
   return made;
 }
 
