@@ -5,11 +5,11 @@
 // let several parts write one element.
 #pragma once
 
-#include <cmath>
 #include <functional>
 #include <numeric>
 
 #include "common/core/blas.h"
+#include "common/magnitude.h"
 #include "src/blas/split.h"
 #include "src/runtime/parallel.h"
 
@@ -102,7 +102,7 @@ void rotm(std::int64_t n, T* x, std::int64_t incx, T* y, std::int64_t incy, cons
 template <class Reduce, class Join>
 auto reduce_level1(std::int64_t n, std::int64_t block, bool divisible, std::int64_t threads,
                    const Reduce& reduce, const Join& join) {
-  constexpr std::int64_t most_parts = 512;
+  constexpr std::int64_t most_parts = wvt::most_threads;
   const std::int64_t parts = vector_parts(n, block, divisible, std::min(threads, most_parts));
   if (parts == 1) return reduce(range{0, n});
   decltype(reduce(range{})) partial[most_parts];
@@ -176,15 +176,6 @@ real_of<T> nrm2(std::int64_t n, const T* x, std::int64_t incx, std::int64_t thre
       n, single_block<T>, incx != 0, threads,
       [&](range slice) { return core::nrm2(slice.size(), at_slice(x, incx, slice, n), incx); },
       [](const real_of<T>* norms, std::int64_t parts) { return core::nrm2(parts, norms, 1); });
-}
-
-template <class T>
-real_of<T> magnitude(T value) {
-  if constexpr (is_complex<T>) {
-    return std::abs(value.real()) + std::abs(value.imag());
-  } else {
-    return std::abs(value);
-  }
 }
 
 // The position, counted from 1, of the first element of extreme magnitude, or of the first NaN. Short

@@ -13,6 +13,7 @@
 #include <algorithm>
 
 #include "common/core/lapack.h"
+#include "common/core/option_letters.h"
 #include "common/core/reflectors.h"
 #include "src/lapack/apply_q.h"
 #include "src/lapack/row_view.h"
@@ -88,7 +89,7 @@ template <class T>
 std::int64_t gemtsqr(const char* side_letter, const char* trans_letter, std::int64_t m, std::int64_t n,
                      std::int64_t k, const T* a, std::int64_t lda, const T* t, T* c, std::int64_t ldc,
                      T* work, std::int64_t lwork) {
-  if (!is_letter(*side_letter, 'L') && !is_letter(*side_letter, 'R')) return -1;
+  if (!core::sides.have(*side_letter)) return -1;
   const bool plain = is_letter(*trans_letter, 'N');
   if (!plain && !is_letter(*trans_letter, is_complex<T> ? 'C' : 'T')) return -2;
   if (m < 0) return -3;

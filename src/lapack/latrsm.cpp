@@ -10,6 +10,7 @@
 
 #include "common/core/blas.h"
 #include "common/core/lapack.h"
+#include "common/magnitude.h"
 #include "common/share.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
@@ -39,11 +40,11 @@ class scaled_column {
         x_(x),
         rows_(rows),
         scale_(scale),
-        least_pivot_(std::max(t.smin, epsilon * size(shift))) {
+        least_pivot_(std::max(t.smin, epsilon * magnitude(shift))) {
     scale_ = 1;
     // Halves, as |z| itself may overflow.
     R half = 0;
-    for (std::int64_t i = rows.begin; i < rows.end; ++i) half = std::max(half, size(x[i] * R(0.5)));
+    for (std::int64_t i = rows.begin; i < rows.end; ++i) half = std::max(half, magnitude(x[i] * R(0.5)));
     if (half > huge / 2) {
       shrink(huge / 2 / half);
       largest_ = huge;
@@ -57,7 +58,7 @@ class scaled_column {
     for (std::int64_t j = rows_.end - 1; j >= rows_.begin; --j) {
       const R norm = t_.cnorm[j];
       divide(j, pivot(t_.at(j, j) - shift_), norm);
-      const R xj = size(x_[j]);
+      const R xj = magnitude(x_[j]);
       if (xj > 1) {
         if (norm > (huge - largest_) / xj) shrink(R(0.5) / xj);
       } else if (xj * norm > huge - largest_) {
@@ -66,7 +67,7 @@ class scaled_column {
       const std::int64_t above = j - rows_.begin;
       if (above == 0) continue;
       core::axpy(above, -x_[j] * t_.tscal, &t_.at(rows_.begin, j), 1, x_ + rows_.begin, 1);
-      largest_ = size(x_[rows_.begin + core::iamax(above, x_ + rows_.begin, 1) - 1]);
+      largest_ = magnitude(x_[rows_.begin + core::iamax(above, x_ + rows_.begin, 1) - 1]);
     }
   }
 
@@ -76,10 +77,10 @@ class scaled_column {
       const T d = pivot(std::conj(t_.at(j, j) - shift_));
       T factor = t_.tscal;  // of the sum below
       R smaller = 1 / std::max(largest_, R(1));
-      if (t_.cnorm[j] > (huge - size(x_[j])) * smaller) {
+      if (t_.cnorm[j] > (huge - magnitude(x_[j])) * smaller) {
         smaller /= 2;
-        if (size(d) > 1) {
-          smaller = std::min(R(1), smaller * size(d));
+        if (magnitude(d) > 1) {
+          smaller = std::min(R(1), smaller * magnitude(d));
           factor /= d;
         }
         if (smaller < 1) shrink(smaller);
@@ -98,7 +99,7 @@ class scaled_column {
       } else {
         x_[j] = x_[j] / d - sum;
       }
-      largest_ = std::max(largest_, size(x_[j]));
+      largest_ = std::max(largest_, magnitude(x_[j]));
     }
     scale_ /= t_.tscal;
   }
@@ -107,9 +108,9 @@ class scaled_column {
   static constexpr R epsilon = std::numeric_limits<R>::epsilon(),
                      tiny = std::numeric_limits<R>::min() / epsilon, huge = 1 / tiny;
 
-  static R size(T z) { return std::abs(std::real(z)) + std::abs(std::imag(z)); }
-
-  T pivot(T shifted) const { return t_.tscal * (size(shifted) < least_pivot_ ? T(least_pivot_) : shifted); }
+  T pivot(T shifted) const {
+    return t_.tscal * (magnitude(shifted) < least_pivot_ ? T(least_pivot_) : shifted);
+  }
 
   void shrink(R factor) {
     core::scal(rows_.size(), factor, x_ + rows_.begin, 1);
@@ -119,7 +120,7 @@ class scaled_column {
 
   // x(j) := x(j) / d. A zero makes x a solution for the right-hand side 0.
   void divide(std::int64_t j, T d, R norm) {
-    const R dj = size(d), xj = size(x_[j]);
+    const R dj = magnitude(d), xj = magnitude(x_[j]);
     if (dj == 0) {
       std::fill(x_ + rows_.begin, x_ + rows_.end, T(0));
       x_[j] = T(1);

@@ -13,6 +13,7 @@
 
 #include "common/core/blas.h"
 #include "common/core/lapack.h"
+#include "common/core/option_letters.h"
 #include "common/core/progress.h"
 #include "common/workspace.h"
 #include "src/lapack/block_columns.h"
@@ -99,8 +100,8 @@ class block_cholesky {
 
 template <class T>
 std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {
-  const bool valid = (is_letter(*uplo, 'U') || is_letter(*uplo, 'L')) && lda >= n;
-  if (!valid || n <= 64) return core::potrf(uplo, n, a, lda);
+  constexpr std::int64_t small = 64;  // never worth a second block, whatever the core would say
+  if (!core::triangles.have(*uplo) || lda < n || n <= small) return core::potrf(uplo, n, a, lda);
 
   constexpr core::routine_name<T> name("POTRF");
   const char option[] = {*uplo, 0};

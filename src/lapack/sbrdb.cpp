@@ -20,6 +20,7 @@
 #include <mutex>
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "common/core/progress.h"
 #include "common/core/reflectors.h"
 #include "common/core/services.h"
@@ -295,7 +296,7 @@ template <class T>
 std::int64_t reduce_band(char uplo, std::int64_t n, std::int64_t kd, T* ab, std::int64_t ldab, real_of<T>* d,
                          real_of<T>* e, T* work, std::int64_t lwork, std::int64_t sweeps_together) {
   work_array<T> array(work, lwork);
-  if (!is_letter(uplo, 'U') && !is_letter(uplo, 'L')) return -1;
+  if (!core::triangles.have(uplo)) return -1;
   if (n < 0) return -2;
   if (kd < 0) return -3;
   if (ldab < std::max<std::int64_t>(2 * kd, 1)) return -5;

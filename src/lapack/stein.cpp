@@ -11,8 +11,8 @@
 #include "common/core/blas.h"
 #include "common/core/eigen.h"
 #include "common/core/lapack.h"
-#include "common/core/services.h"
 #include "common/share.h"
+#include "src/lapack/invalid.h"
 
 namespace ozr::lapack {
 namespace {
@@ -135,10 +135,8 @@ std::int64_t stein(std::int64_t n, const T* d, const T* e, std::int64_t m, const
                    const std::int64_t* iblock, const std::int64_t* isplit, T* z, std::int64_t ldz, T* work,
                    std::int64_t* iwork, std::int64_t* ifail) {
   std::fill_n(ifail, std::max<std::int64_t>(m, 0), 0);
-  if (const std::int64_t position = invalid_argument(n, m, w, iblock, ldz)) {
-    core::report_invalid(core::routine_name<T>("STEIN"), position);
-    return -position;
-  }
+  if (const std::int64_t position = invalid_argument(n, m, w, iblock, ldz))
+    return refuse<T>("STEIN", position);
   if (n == 1) {
     std::fill_n(z, m, T(1));
     return 0;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "common/core/lapack.h"
+#include "common/core/option_letters.h"
 #include "common/options.h"
 
 namespace ozr::lapack {
@@ -16,8 +17,8 @@ template <class T>
 std::int64_t copy_block(direction way, char uplo, char trans, std::int64_t n, T* packed, std::int64_t i,
                         std::int64_t j, std::int64_t rows, std::int64_t columns, T* a, std::int64_t lda) {
   const bool upper = is_letter(uplo, 'U'), plain = is_letter(trans, 'N');
-  if (!upper && !is_letter(uplo, 'L')) return -1;
-  if (!plain && !is_letter(trans, 'T') && !is_letter(trans, 'C')) return -2;
+  if (!core::triangles.have(uplo)) return -1;
+  if (!core::transpositions.have(trans)) return -2;
   if (n < 0) return -3;
   if (i < 1 || i > n) return -5;
   if (j < (upper ? i : 1) || j > (upper ? n : i)) return -6;

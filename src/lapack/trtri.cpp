@@ -16,7 +16,9 @@
 #include <optional>
 
 #include "common/core/lapack.h"
+#include "common/core/option_letters.h"
 #include "common/core/services.h"
+#include "common/magnitude.h"
 #include "common/share.h"
 #include "src/blas/drivers.h"
 #include "src/runtime/budget.h"
@@ -24,16 +26,6 @@
 
 namespace ozr::lapack {
 namespace {
-
-// |re| + |im| for complex numbers.
-template <class T>
-real_of<T> magnitude(T value) {
-  if constexpr (is_complex<T>) {
-    return std::abs(value.real()) + std::abs(value.imag());
-  } else {
-    return std::abs(value);
-  }
-}
 
 template <class T>
 struct triangular_inverse {
@@ -75,8 +67,7 @@ struct triangular_inverse {
 
 template <class T>
 std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std::int64_t lda) {
-  const bool valid = (is_letter(*uplo, 'U') || is_letter(*uplo, 'L')) &&
-                     (is_letter(*diag, 'N') || is_letter(*diag, 'U')) && n >= 0 &&
+  const bool valid = core::triangles.have(*uplo) && core::diagonals.have(*diag) && n >= 0 &&
                      lda >= std::max<std::int64_t>(n, 1);
   const auto sequential = [&] { return core::trtri(uplo, diag, n, a, lda); };
   if (!valid || n == 0 || core::processor_class() == 6) return sequential();

@@ -14,22 +14,14 @@
 #include <cstring>
 #include <limits>
 
-#include "common/element.h"
+#include "common/magnitude.h"
 #include "ozr/types.h"
 
 namespace {
 
 using ozr::is_complex;
+using ozr::magnitude;
 using ozr::real_of;
-
-template <class T>
-real_of<T> magnitude(T x) {
-  if constexpr (is_complex<T>) {
-    return std::abs(x.real()) + std::abs(x.imag());
-  } else {
-    return std::abs(x);
-  }
-}
 
 enum class wanted { greatest, least };
 

@@ -12,6 +12,8 @@
 #include <cmath>
 
 #include "common/core/blas.h"
+#include "common/core/services.h"
+#include "common/magnitude.h"
 #include "common/unset_array.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
@@ -241,7 +243,7 @@ struct triangular_system {
         }
         if (what == task::solve && !unit && j < count) {
           l[j] = T(1) / l[j];
-          largest = std::max(largest, std::abs(std::real(l[j])) + std::abs(std::imag(l[j])));
+          largest = std::max(largest, magnitude(l[j]));
         }
       }
     }
@@ -318,9 +320,8 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
           int64_t ldb) {
   const char side = capital(*side_letter), uplo = capital(*uplo_letter), trans = capital(*trans_letter),
              diag = capital(*diag_letter);
-  if (const int64_t position = invalid_argument(side, uplo, trans, diag, m, n, lda, ldb); position != 0) {
-    return ozr_serv_xerbla(routine, &position, 5);
-  }
+  if (const int64_t position = invalid_argument(side, uplo, trans, diag, m, n, lda, ldb); position != 0)
+    return core::report_invalid(routine, position);
   if (m == 0 || n == 0) return;
   if (alpha == T(0)) {
     for (int64_t j = 0; j < n; ++j) std::fill_n(b + j * ldb, m, T(0));

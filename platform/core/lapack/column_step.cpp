@@ -6,7 +6,7 @@
 #include <complex>
 #include <limits>
 
-#include "common/element.h"
+#include "common/magnitude.h"
 #include "ozr/blas.h"
 
 namespace {
@@ -19,7 +19,7 @@ using ozr::real_of;
 template <class T>
 int64_t are_useless(int64_t n, const T* products, real_of<T> threshold) {
   return std::any_of(products, products + n, [&](T product) {
-    const real_of<T> size = std::abs(std::real(product)) + std::abs(std::imag(product));
+    const real_of<T> size = ozr::magnitude(product);
     return !(size > threshold && size <= std::numeric_limits<real_of<T>>::max());
   });
 }

@@ -5,12 +5,11 @@
 // reflector that is the identity, with tau = 0, nor by the zeros at the end of another one: callers may have
 // left there what isn't a number. So these stay out of blocks.
 #include <algorithm>
-#include <cstring>
 
 #include "common/core/blas.h"
+#include "common/core/option_letters.h"
 #include "common/lapack/q_application.h"
 #include "common/unset_array.h"
-#include "platform/core/services.h"
 
 namespace {
 
@@ -154,12 +153,12 @@ void apply(const lapack::application<T>& q) {
 
 template <class T>
 int64_t checked_apply(const char* routine, char side_letter, char trans, const lapack::application<T>& q) {
-  const int64_t position = !is_letter(side_letter, 'L') && !is_letter(side_letter, 'R') ? 1
+  const int64_t position = !core::sides.have(side_letter) ? 1
                            : !is_letter(trans, 'N') && !is_letter(trans, is_complex<T> ? 'C' : 'T')
                                ? 2
                                : q.invalid_argument();
   if (position != 0) {
-    ozr_serv_xerbla(routine, &position, std::strlen(routine));
+    core::report_invalid(routine, position);
   } else if (std::min({q.m, q.n, q.k}) > 0) {
     apply(q);
   }

@@ -1,6 +1,7 @@
 // LU factors without interchanges: the first steps of a factorisation, and solves with a tridiagonal one.
 #include <algorithm>
 
+#include "common/options.h"
 #include "ozr/blas.h"
 
 namespace {
@@ -41,16 +42,10 @@ int64_t getrfnpi(int64_t m, int64_t n, int64_t k, T* a, int64_t lda, const Trsm&
 // du above.
 template <class T>
 void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const T* du, T* b, int64_t ldb) {
-  const char capital = trans & ~0x20;
-  const auto op = [&](T value) {
-    if constexpr (std::is_floating_point_v<T>) {
-      return value;
-    } else {
-      return capital == 'C' ? std::conj(value) : value;
-    }
-  };
+  const bool conjugates = ozr::is_letter(trans, 'C');
+  const auto op = [=](T value) { return conjugates ? ozr::conjugate(value) : value; };
   for (T* x = b; x < b + nrhs * ldb; x += ldb) {
-    if (capital == 'N') {
+    if (ozr::is_letter(trans, 'N')) {
       for (int64_t i = 1; i < n; ++i) x[i] -= dl[i - 1] * x[i - 1];
       for (int64_t i = n - 1; i >= 0; --i) x[i] = (i + 1 < n ? x[i] - du[i] * x[i + 1] : x[i]) / d[i];
     } else {

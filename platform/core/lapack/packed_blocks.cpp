@@ -2,6 +2,7 @@
 // are neither read nor written.
 #include <algorithm>
 
+#include "common/options.h"
 #include "ozr/types.h"
 
 namespace {
@@ -11,7 +12,7 @@ namespace {
 template <class Packed, class Block, class Copy>
 void for_each_in_triangle(const char* uplo, Packed* packed, int64_t n, int64_t i, int64_t j, int64_t rows,
                           int64_t columns, Block* block, int64_t ld, const Copy& copy) {
-  const bool upper = *uplo == 'U' || *uplo == 'u';
+  const bool upper = ozr::is_letter(*uplo, 'U');
   for (int64_t c = j - 1; c < j - 1 + columns; ++c, block += ld) {
     // Column c of the packed triangle, as if its first row were 0.
     Packed* const column = packed + (upper ? c * (c + 1) / 2 : c * (2 * n - c - 1) / 2);

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "common/element.h"
+#include "common/options.h"
 #include "ozr/blas.h"
 
 namespace {
@@ -53,7 +53,7 @@ void multiply_strip(const Gemv& gemv, const Symv& symv, bool upper, int64_t part
   OZR_API void ozr_lapack_##p##latrd_compute_w(                                                              \
       const char* uplo, const int64_t* n, const T* a, const int64_t* lda, T* w, const int64_t* ldw, T* work, \
       const int64_t* i, const int64_t* iw, const int64_t* part, const int64_t* parts) {                      \
-    const bool upper = (*uplo & ~0x20) == 'U';                                                               \
+    const bool upper = ozr::is_letter(*uplo, 'U');                                                           \
     const int64_t first = upper ? 0 : *i, order = upper ? *i - 1 : *n - *i;                                  \
     T* const result = *part > 0 ? work + *part * *n : w + ((upper ? *iw : *i) - 1) * *ldw;                   \
     multiply_strip(ozr_blas_x##p##gemv, ozr_blas_x##p##symv, upper, *part, *parts, order,                    \

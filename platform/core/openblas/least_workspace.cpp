@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "common/core/services.h"
-#include "common/element.h"
+#include "common/options.h"
 #include "ozr/lapack_core.h"
 
 namespace {
@@ -55,7 +55,7 @@ OZR_FOR_ALL_TYPES(OZR_MEND_FACTORISATIONS)
                                    const int64_t* k, const T* a, const int64_t* lda, const T* tau, T* c,    \
                                    const int64_t* ldc, T* work, const int64_t* lwork, int64_t* info) {      \
     __real_##name##_(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);                         \
-    if (*info == 0 && is_query(*lwork)) tell_at_least((*side & ~0x20) == 'L' ? *n : *m, work);              \
+    if (*info == 0 && is_query(*lwork)) tell_at_least(ozr::is_letter(*side, 'L') ? *n : *m, work);          \
   }
 #define OZR_MEND_PRODUCTS(name, T) \
   OZR_MEND_PRODUCT(name##lq, T)    \
