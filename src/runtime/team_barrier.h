@@ -3,7 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
-#include <thread>
+
+#include "src/runtime/backoff.h"
 
 namespace ozr {
 
@@ -25,14 +26,7 @@ class team_barrier {
 
  private:
   static void wait_until(const std::atomic<std::uint64_t>& word, std::uint64_t target) {
-    constexpr int rounds_before_yielding = 5000;
-    for (int round = 0; word.load(std::memory_order_acquire) < target; ++round) {
-      if (round < rounds_before_yielding) {
-        __builtin_ia32_pause();
-      } else {
-        std::this_thread::yield();
-      }
-    }
+    for (backoff wait; word.load(std::memory_order_acquire) < target;) wait.pause();
   }
 
   // Both only grow. Each has a cache line of its own.
