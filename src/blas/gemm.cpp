@@ -21,8 +21,8 @@ constexpr const char* routine_names[] = {"SGEMM", "DGEMM", "CGEMM", "ZGEMM"};
 // of A and B.
 std::int64_t inner_parts(std::int64_t m, std::int64_t n, std::int64_t k, work_time work,
                          std::int64_t threads) {
-  if (m > 128 || n > 256 || k < threads * std::max(m, n)) return 1;
-  constexpr std::int64_t least_inner = 336;
+  constexpr std::int64_t most_rows = 128, most_columns = 256, least_inner = 336;
+  if (m > most_rows || n > most_columns || k < threads * std::max(m, n)) return 1;
   return std::clamp<std::int64_t>(k / least_inner, 1, threads_worth(work, threads));
 }
 
