@@ -29,6 +29,13 @@ const V& real_part(const pair<V>& x) {
   return x.re;
 }
 
+template <class Number, class V>
+Number from_real(const V& re) {
+  Number number{};
+  const_cast<V&>(real_part(number)) = re;
+  return number;
+}
+
 // Whether usable(lane) is false for a matrix of the pack; places behind the last matrix don't count.
 template <class T, class V, class Usable>
 bool any_useless(const pack<T, V>& pack, int64_t count, const Usable& usable) {
@@ -144,9 +151,7 @@ int64_t potrf(int32_t layout, int32_t uplo, int64_t n, T* matrices, int64_t lda,
         if ((info == 0 || j + 1 < info) && any_useless(pack, count, positive)) info = j + 1;
         for (unsigned lane = 0; lane < sizeof root / sizeof root[0]; ++lane)
           root[lane] = std::sqrt(root[lane]);
-        decltype(value) diagonal{};
-        const_cast<decltype(root)&>(real_part(diagonal)) = root;
-        a.set(j, j, diagonal);
+        a.set(j, j, from_real<decltype(value)>(root));
       }
     }
   });
@@ -169,13 +174,6 @@ V imaginary_square(const V&) {
 template <class V>
 V imaginary_square(const pair<V>& x) {
   return x.im * x.im;
-}
-
-template <class Number, class V>
-Number from_real(const V& re) {
-  Number number{};
-  const_cast<V&>(real_part(number)) = re;
-  return number;
 }
 
 // The larger of `size` and the parts of a number.

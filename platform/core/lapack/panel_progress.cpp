@@ -1,4 +1,4 @@
-// Hands out the work of an LU factorisation by block columns to the threads that ask for it. Callers
+// Hands out the work of an LU or QR factorisation by block columns to the threads that ask for it. Callers
 // serialise the calls that take the state.
 //
 // Panels and block columns count from 1. Panel 1 is factored before anybody asks. The next panel goes out as
