@@ -125,7 +125,7 @@ int32_t ozr_serv_vsnprintf_s(char* text, uint64_t room, uint64_t limit, const ch
 int32_t ozr_serv_sprintf_s(char* text, uint64_t limit, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const int length = vsnprintf(text, limit + 1, format, arguments);
+  const int length = ozr_serv_vsnprintf_s(text, UINT64_MAX, limit, format, arguments);
   va_end(arguments);
   return length;
 }

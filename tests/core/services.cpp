@@ -311,6 +311,8 @@ TEST(text, is_formatted_within_its_bounds_and_printed_from_the_catalogue) {
   EXPECT_EQ(ozr_serv_sprintf_s(text, 7, "%s", "longer than that"), 16);
   EXPECT_STREQ(text, "longer ");
   constexpr uint64_t no_limit = UINT64_MAX;
+  EXPECT_EQ(ozr_serv_sprintf_s(text, no_limit, "%d", 14), 2);
+  EXPECT_STREQ(text, "14");
   for (const auto& [limit, expected] :
        {std::pair(uint64_t{3}, "ano"), {7, "another"}, {no_limit, "another"}}) {
     EXPECT_EQ(format(text, sizeof text, limit, "another %s", "text"), 12);
