@@ -41,7 +41,7 @@ namespace {
 // goes through all supernodes, and reads the whole factor, which must lie in a cache for that.
 template <class T, class Int>
 bool shares_columns(const analysis<Int>& s, int64_t columns) {
-  constexpr int64_t most_supernodes = 1000, most_bytes = 10'000'000;  // of L; measured
+  constexpr int64_t most_supernodes = 1000, most_bytes = 10'000'000;  // of L, a block as one value; measured
   return columns > 1 && s.supernode_count <= most_supernodes &&
          s.lower_pointer[s.n] * int64_t{sizeof(T)} <= most_bytes;
 }
@@ -50,9 +50,10 @@ bool shares_columns(const analysis<Int>& s, int64_t columns) {
 // start of six, as they also hand over what they have added up; measured.
 template <class T, class Int>
 int64_t solving_threads(const analysis<Int>& s, int64_t columns) {
-  const int64_t entries = 2 * s.lower_pointer[s.n],  // read in all
+  const factor_shape<Int> factor = s.shape();
+  const int64_t entries = 2 * factor.lower_offset(factor.supernodes + 1),  // read in all
       meetings = shares_columns<T>(s, columns) ? 1 : 2 * s.subtrees().levels();
-  return threads_worth(columns * lines_time<T>(2 * s.n, entries), thread_budget(),
+  return threads_worth(columns * lines_time<T>(2 * factor.order(), entries), thread_budget(),
                        meetings * 6 * thread_start);
 }
 

@@ -20,8 +20,8 @@ struct solve_request {
   bool is_whole() const { return stage == stage::whole && partial_mode == 0; }
 };
 
-// In memory, on all cores. `schur_block` receives S where the analysis was made for one. With `reached` only
-// these supernodes are made anew, if any: the values of the others haven't changed.
+// In memory, on several threads where that pays. `schur_block` receives S where the analysis was made for
+// one. With `reached` only these supernodes are made anew, if any: the values of the others haven't changed.
 template <class T, class Int>
 void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, T* schur_block,
                        const workspace<Int>& reached = {});
