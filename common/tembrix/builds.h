@@ -27,13 +27,3 @@
 
 // Expands X(mark, integer) for what handles no values.
 #define OZR_FOR_TEMBRIX_WIDTHS(X) X(, std::int64_t) X(lp64_, std::int32_t)
-
-namespace ozr::tembrix {
-
-// The same pieces as texts, for those who look a name up.
-template <class Int>
-inline constexpr const char* width_mark = sizeof(Int) == 8 ? "" : "lp64_";
-template <class T>
-inline constexpr const char* field_mark = is_complex<T> ? "cmplx" : "real";
-
-}  // namespace ozr::tembrix

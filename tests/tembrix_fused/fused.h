@@ -100,30 +100,22 @@ struct fused_door : door<T, Int> {
   // Calls ozr_pds_NAME_FIELD with x and b as they are, and answers its error word.
   Int run(const std::string& name, Int phase) {
     const std::string symbol =
-        std::string("ozr_pds_") + tembrix::width_mark<Int> + name + "_" + tembrix::field_mark<T>;
+        (sizeof(Int) == 8 ? "ozr_pds_" : "ozr_pds_lp64_") + name + (is_complex<T> ? "_cmplx" : "_real");
     void* const function = dlsym(RTLD_DEFAULT, symbol.c_str());
     if (!function) throw std::runtime_error("no " + symbol);
     record().rhs_count = this->x.size() / this->n;
     const std::int64_t word = 0;
     Int error = unwritten;
-    const tembrix::fused_arguments<Int> arguments{&this->factor_number,
-                                                  &phase,
-                                                  this->control.data(),
-                                                  this->ia.data(),
-                                                  this->ja.data(),
-                                                  this->a.data(),
-                                                  &word,
-                                                  this->perm.data(),
-                                                  this->x.data(),
-                                                  this->b.data(),
-                                                  &slots(),
-                                                  &this->message_level,
-                                                  &error};
+    const auto call = [&]<class Result>(Result (*step)(OZR_FUSED_PARAMETERS(Int))) {
+      return step(&this->factor_number, &phase, this->control.data(), this->ia.data(), this->ja.data(),
+                  this->a.data(), &word, this->perm.data(), this->x.data(), this->b.data(), &slots(),
+                  &this->message_level, &error);
+    };
+    // The drivers answer their error word; the others answer nothing.
     if (name.find("fct_slv") == name.npos) {
-      tembrix::call_fused<Int, void>(reinterpret_cast<tembrix::fused_step<Int, void>*>(function), arguments);
+      call(reinterpret_cast<void (*)(OZR_FUSED_PARAMETERS(Int))>(function));
     } else {
-      const Int result = tembrix::call_fused<Int, Int>(
-          reinterpret_cast<tembrix::fused_step<Int, Int>*>(function), arguments);
+      const Int result = call(reinterpret_cast<Int (*)(OZR_FUSED_PARAMETERS(Int))>(function));
       EXPECT_EQ(result, error == unwritten ? 0 : error);
     }
     return error;

@@ -1,8 +1,6 @@
 // What the fused drivers, the solve with their factor and the refinement around them are given.
 #pragma once
 
-#include <cstdint>
-
 #include "common/tembrix/records.h"
 
 namespace ozr::tembrix {
@@ -17,8 +15,8 @@ struct fused_arguments {
   const Int *ia, *ja;
   const void* a;
   const void* kernel_word;  // unread
-  const Int*
-      changed_rows;  // with `control::low_rank` 1: a count, then pairs of a row from 0 and a spare word
+  // With `control::low_rank` 1: a count, then pairs of a row from 0 and a spare word.
+  const Int* changed_rows;
   void* x;
   const void* b;
   pds_handle<Int>* handle;
@@ -35,15 +33,5 @@ inline constexpr int fused_without_memory = -2, fused_not_a_number = -13;
       ::ozr::tembrix::pds_handle<Int>*handle, const Int *message_level, Int *error
 #define OZR_FUSED_ARGUMENTS \
   matrix_number, phase, control, ia, ja, a, kernel_word, changed_rows, x, b, handle, message_level, error
-
-// The drivers answer their error word; the others answer nothing.
-template <class Int, class Result>
-using fused_step = Result(OZR_FUSED_PARAMETERS(Int));
-
-template <class Int, class Result>
-Result call_fused(fused_step<Int, Result>* step, const fused_arguments<Int>& given) {
-  const auto& [OZR_FUSED_ARGUMENTS] = given;
-  return step(OZR_FUSED_ARGUMENTS);
-}
 
 }  // namespace ozr::tembrix
