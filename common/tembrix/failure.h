@@ -3,9 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <limits>
-#include <new>
-#include <stdexcept>
 
 #include "common/workspace.h"
 #include "ozr/tembrix.h"

@@ -10,7 +10,7 @@
 #include "ozr/types.h"
 #include "platform/wvt/wvt.h"
 #include "src/runtime/budget.h"
-#include "src/tembrix/record/steps.h"
+#include "src/tembrix/record/ranks.h"
 
 namespace ozr::tembrix {
 template <class Int>

@@ -336,10 +336,9 @@ class supernode_worker {
   workspace<real_of<T>> rounding_;
   pivot_counts counts_;
   panel<T, Int> target_{};
-  workspace<std::int64_t>
-      relative_;  // for each block row of the target the complement of its place in the list
-  workspace<std::int64_t> offsets_;  // with blocks: the scalar rows above each entry of the target's list
-  workspace<std::int64_t> places_;   // the rows of the target that a source meets
+  workspace<std::int64_t> relative_;  // of each block row of the target, ~ its place in the list
+  workspace<std::int64_t> offsets_;   // with blocks: the scalar rows above each entry of the target's list
+  workspace<std::int64_t> places_;    // the rows of the target that a source meets
   workspace<T> buffer_;
 };
 

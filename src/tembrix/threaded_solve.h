@@ -32,6 +32,7 @@ struct solve_plan {
 // Whoever calls the solve by its name counts on this order, from which on it takes all threads that it is
 // given. The front door gives it as many as the work is worth.
 inline constexpr std::int64_t least_shared_block_rows = 2000;
+
 template <class Int>
 solve_plan plan(const solver_words& words, const pds_partial_solve& partial, std::int64_t columns,
                 const Int* column_supernode, const Int* map) {

@@ -1,7 +1,6 @@
 // The hot loop of every supernodal factorisation: a dense product leaves some rows and columns of a panel.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <tuple>
 

@@ -32,7 +32,7 @@ template <class Int>
 handle_records<Int>::handle_records(const settings& chosen, const analysis<Int>& structure, const Int* ia,
                                     const Int* ja, const solver_words& words, void* scaling, int64_t leaves)
     : words_(words) {
-  ja_ = shifted<Int>(ja, countable<Int>(ia[chosen.n] - ia[0]), 1 - ia[0]);
+  ja_ = shifted<Int>(ja, ia[chosen.n] - ia[0], 1 - ia[0]);
   ia_ = shifted<Int>(ia, chosen.n + 1, 1 - ia[0]);
   index_copy_ = {ia_.data(), ja_.data()};
 

@@ -3,8 +3,7 @@
 namespace ozr::tembrix::door {
 
 template <class Int>
-matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given,
-                              ozr::range held)
+matrix_copy<Int>::matrix_copy(const settings& chosen, const Int* ia, const Int* ja, range given, range held)
     : given_entries_(given.empty() ? 0 : ia[given.size()] - ia[0]), hermitian_(chosen.hermitian()) {
   const int64_t size = chosen.block_size, base = chosen.zero_based ? 0 : 1,
                 first_row = product_of(held.begin, size);

@@ -123,8 +123,6 @@ workspace<Int> inverse_of(const workspace<Int>& permutation) {
   return inverse;
 }
 
-using ozr::real_of;
-
 // At most 1.5 times |x|, and never less; cheap enough to go with every product.
 template <class T>
 real_of<T> size_of_term(T x) {
@@ -144,7 +142,7 @@ class matrix_copy {
       : matrix_copy(chosen, ia, ja, {0, chosen.n}, {0, chosen.n}) {}
   // The same for the rows `held`, as the caller counts them. He gives some of them, or none; the others
   // are empty.
-  matrix_copy(const settings& chosen, const Int* ia, const Int* ja, ozr::range given, ozr::range held);
+  matrix_copy(const settings& chosen, const Int* ia, const Int* ja, range given, range held);
 
   const pattern<Int>& rows() const { return rows_; }
   int64_t given_entries() const { return given_entries_; }

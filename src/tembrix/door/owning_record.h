@@ -2,7 +2,6 @@
 // is refused.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -15,17 +14,16 @@
 namespace ozr::tembrix::door {
 
 template <class Int>
-class owning_record : public ozr::tembrix::pds_factor_record<Int> {
+class owning_record : public pds_factor_record<Int> {
  public:
-  owning_record() : ozr::tembrix::pds_factor_record<Int>{} {}
+  owning_record() : pds_factor_record<Int>{} {}
   owning_record(const owning_record&) = delete;
-  ~owning_record() { ozr::tembrix::release_step_arrays(*this); }
+  ~owning_record() { release_step_arrays(*this); }
 
   // For a field whose array the layer's steps may replace or release: see release_step_arrays.
   template <class T = Int, class Field>
   void renew(Field*& field, int64_t count) {
-    fail_unless(ozr::tembrix::renew_array<T, owning_record, Field>(*this, field, count),
-                OZR_TEMBRIX_NO_MEMORY);
+    fail_unless(renew_array<T, owning_record, Field>(*this, field, count), OZR_TEMBRIX_NO_MEMORY);
   }
   // For any other field: an array of zeros that lives as long as the record.
   template <class T>
@@ -35,8 +33,8 @@ class owning_record : public ozr::tembrix::pds_factor_record<Int> {
   }
 
   // All that the layer's first step asks for. The record refers to the rows from now on.
-  void take_rows(const ozr::tembrix::communicator& ranks, const pattern<Int>& own, int64_t first_row,
-                 int64_t n, bool both_triangles) {
+  void take_rows(const communicator& ranks, const pattern<Int>& own, int64_t first_row, int64_t n,
+                 bool both_triangles) {
     this->communicator = static_cast<int32_t>(ranks.handle());
     this->rank = ranks.rank();
     this->process_count = ranks.size();
@@ -63,7 +61,7 @@ class owning_record : public ozr::tembrix::pds_factor_record<Int> {
   }
 
  private:
-  std::vector<ozr::tembrix::record_array<char>> kept_;
+  std::vector<record_array<char>> kept_;
 };
 
 }  // namespace ozr::tembrix::door

@@ -1,8 +1,6 @@
 #include "src/tembrix/door/problem.h"
 
 #include <algorithm>
-#include <bit>
-#include <cmath>
 #include <numeric>
 
 #include "common/tembrix/builds.h"

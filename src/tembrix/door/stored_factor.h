@@ -5,7 +5,10 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
+#include <numeric>
 #include <utility>
+#include <vector>
 
 #include "common/core/panel_store.h"
 #include "common/tembrix/failure.h"

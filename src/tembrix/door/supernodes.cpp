@@ -12,9 +12,6 @@
 namespace ozr::tembrix::door {
 namespace {
 
-using ozr::tembrix::no_node;
-using ozr::tembrix::subtree_map;
-
 template <class Int>
 struct column_tree : planned_columns<Int> {
   workspace<Int> parent;  // as in src/tembrix/symbolic.h
@@ -314,7 +311,7 @@ supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
   const auto node_of = [&](int64_t g) { return cutter && g < groups.leading ? cutter->node_of(g) : root; };
 
   const workspace<int64_t> order = needed<int64_t>(groups.count), rank = needed<int64_t>(groups.leading);
-  ozr::tembrix::postorder(groups.leading, groups.parent.data(), rank.data(), order.data());
+  postorder(groups.leading, groups.parent.data(), rank.data(), order.data());
   for (int64_t g = 0; g < groups.leading; ++g) order[rank[g]] = g;
   std::iota(order.begin() + groups.leading, order.end(), groups.leading);
   if (cutter)

@@ -19,7 +19,7 @@ struct window_lengths {
   int64_t rows = 0, values = 0;
 
   template <class Int>
-  static window_lengths of(const ozr::tembrix::factor_shape<Int>& shape, ozr::tembrix::supernode_range run) {
+  static window_lengths of(const factor_shape<Int>& shape, supernode_range run) {
     return {shape.row_index_start[run.last] - shape.row_index_start[run.first - 1],
             shape.lower_offset(run.last + 1) - shape.lower_offset(run.first)};
   }
@@ -48,13 +48,10 @@ constexpr int64_t postorder_number(int64_t last_leaf, int64_t level) {
 template <class Int>
 class branch_cutter {
  public:
-  using supernode_range = ozr::tembrix::supernode_range;
-
   // The tables of a tree double with each level.
   static constexpr int most_levels = 16;
 
-  branch_cutter(const ozr::tembrix::factor_shape<Int>& shape, const Int* parent, window_lengths window,
-                window_lengths node)
+  branch_cutter(const factor_shape<Int>& shape, const Int* parent, window_lengths window, window_lengths node)
       : shape_(shape), parent_(parent), window_(window), node_(node) {}
 
   // Empty when the tree would be too deep.
@@ -101,7 +98,7 @@ class branch_cutter {
     return best;
   }
 
-  const ozr::tembrix::factor_shape<Int>& shape_;
+  const factor_shape<Int>& shape_;
   const Int* parent_;
   window_lengths window_, node_;
   std::vector<cut_node> nodes_;
@@ -110,7 +107,7 @@ class branch_cutter {
 // Windows of `bytes` together, or those that hold the largest panel twice. `value_bytes` is what a value
 // takes in all windows of values. `parent` is 0 for a root.
 template <class Int>
-window_plan plan_windows(const ozr::tembrix::factor_shape<Int>& shape, const Int* parent, int64_t value_bytes,
+window_plan plan_windows(const factor_shape<Int>& shape, const Int* parent, int64_t value_bytes,
                          int64_t bytes) {
   window_lengths largest;
   for (int64_t s = 1; s <= shape.supernodes; ++s) {

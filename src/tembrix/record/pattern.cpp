@@ -9,7 +9,6 @@
 
 #include "common/core/record_data.h"
 #include "common/tembrix/builds.h"
-#include "ozr/types.h"
 #include "src/tembrix/record/full_rows.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/steps.h"

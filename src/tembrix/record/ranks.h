@@ -9,6 +9,7 @@
 #include "common/tembrix/preparation_steps.h"
 #include "common/tembrix/record_memory.h"
 #include "common/tembrix/records.h"
+#include "ozr/types.h"
 #include "src/tembrix_cluster/communicator.h"
 
 namespace ozr::tembrix {

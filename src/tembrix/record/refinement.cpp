@@ -6,12 +6,9 @@
 // `work_vector` holds all of x for the product, and still does in the end. When a solve fails, x stays as the
 // step before left it.
 #include <algorithm>
-#include <complex>
 #include <cstdint>
-#include <functional>
 
 #include "common/tembrix/sweeps.h"
-#include "ozr/types.h"
 #include "src/spblas/csr.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/steps.h"

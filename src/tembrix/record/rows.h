@@ -2,7 +2,6 @@
 // holds which.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 #include "common/share.h"

@@ -4,12 +4,10 @@
 // rank 0.
 //
 // A failure stops nothing, so that all ranks make all their exchanges; in the end they have the same status.
-#include <algorithm>
 #include <complex>
 #include <cstdint>
 
 #include "common/tembrix/preparation_steps.h"
-#include "ozr/types.h"
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/steps.h"

@@ -2,7 +2,6 @@
 // c becomes column c, as high as the blocks that its block column lists. Entries in no listed block are
 // dropped. Runs on the calling thread; after a failure the record is as it was.
 #include <algorithm>
-#include <complex>
 #include <cstdint>
 
 #include "common/tembrix/builds.h"

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "common/tembrix/builds.h"
-#include "ozr/types.h"
 #include "src/tembrix/record/steps.h"
 #include "src/tembrix/record/whole_pattern.h"
 #include "src/tembrix/row_blocks.h"

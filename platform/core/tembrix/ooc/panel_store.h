@@ -47,11 +47,6 @@ class panel_shelf {
   int64_t start(int64_t s) const { return start_[s - 1]; }
   int64_t length(supernode_range of) const { return of.empty() ? 0 : start(of.last + 1) - start(of.first); }
   int64_t length(int64_t s) const { return length({s, s}); }
-  int64_t longest() const {
-    int64_t most = 0;
-    for (int64_t s = 1; s <= all().last; ++s) most = std::max(most, length(s));
-    return most;
-  }
 
   // An empty window of so many elements.
   void open_window(int64_t capacity) {
