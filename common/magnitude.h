@@ -1,4 +1,4 @@
-// By which BLAS and LAPACK compare elements.
+// The measure by which BLAS, LAPACK and the direct solver compare elements.
 #pragma once
 
 #include <cmath>
@@ -7,7 +7,7 @@
 
 namespace ozr {
 
-// |re| + |im| for complex ones.
+// |re| + |im| for complex ones: cheap, never less than |x|, and at most 1.5 times that.
 template <class T>
 real_of<T> magnitude(T value) {
   if constexpr (is_complex<T>) {

@@ -15,10 +15,12 @@
 
 #include "common/core/blas.h"
 #include "common/core/supernodes.h"
+#include "common/magnitude.h"
 #include "common/tembrix/scalars.h"
 
 namespace ozr_core::tembrix {
 
+using ozr::magnitude;
 using ozr::real_of;
 using ozr::tembrix::mirror;
 using ozr::tembrix::pivot_counts;
@@ -85,24 +87,18 @@ struct pivot_pair {
 
 namespace block_steps {
 
-// The measure by which pivots are compared.
-template <class T>
-real_of<T> size_of(T x) {
-  return std::abs(std::real(x)) + std::abs(std::imag(x));
-}
-
 // A Hermitian diagonal is real, whatever rounding has left there.
 template <class T>
 T on_diagonal(T x, int sign) {
   return sign < 0 ? T(std::real(x)) : x;
 }
 
-// That measure as a whole number. Sizes have no sign, so the order is the same, and the compiler compares several
+// The magnitude as a whole number. It has no sign, so the order is the same, and the compiler compares several
 // at once.
 template <class T>
 auto rank_of(T x) {
   using rank = std::conditional_t<sizeof(real_of<T>) == sizeof(double), std::int64_t, std::int32_t>;
-  return std::bit_cast<rank>(size_of(x));
+  return std::bit_cast<rank>(magnitude(x));
 }
 
 // Of `count` > 0 neighbours.
@@ -178,13 +174,13 @@ pivot_choice choose_bunch_kaufman(diagonal_block<T> a, int sign, std::int64_t k,
   constexpr real_of<T> alpha = 0.6403882032022076;  // (1 + sqrt 17) / 8 gives the least growth
   if (k + 1 == a.order) return {k, 1};
   const std::int64_t p = k + 1 + largest(&a(k + 1, k), a.order - k - 1);
-  const real_of<T> own = size_of(on_diagonal(a(k, k), sign)), in_column = size_of(a(p, k));
+  const real_of<T> own = magnitude(on_diagonal(a(k, k), sign)), in_column = magnitude(a(p, k));
   if (!(own < alpha * in_column) || in_column < rule.bounds.at(p, k)) return {k, 1};
   real_of<T> in_row = 0;
-  for (std::int64_t j = k; j < p; ++j) in_row = std::max(in_row, size_of(a(p, j)));
-  for (std::int64_t i = p + 1; i < a.order; ++i) in_row = std::max(in_row, size_of(a(i, p)));
+  for (std::int64_t j = k; j < p; ++j) in_row = std::max(in_row, magnitude(a(p, j)));
+  for (std::int64_t i = p + 1; i < a.order; ++i) in_row = std::max(in_row, magnitude(a(i, p)));
   if (own > alpha * in_column * (in_column / in_row)) return {k, 1};
-  return {p, size_of(on_diagonal(a(p, p), sign)) >= alpha * in_row ? 1 : 2};
+  return {p, magnitude(on_diagonal(a(p, p), sign)) >= alpha * in_row ? 1 : 2};
 }
 
 }  // namespace block_steps
@@ -224,7 +220,7 @@ std::int64_t factor_diagonal_pivots(diagonal_block<T> a, int sign, const pivot_r
   for (std::int64_t k = 0; k < a.order; ++k) {
     std::int64_t p = k;
     for (std::int64_t i = k + 1; i < a.order; ++i)
-      if (block_steps::size_of(a(i, i)) > block_steps::size_of(a(p, p))) p = i;
+      if (magnitude(a(i, i)) > magnitude(a(p, p))) p = i;
     pivots[k] = static_cast<Int>(p + 1);
     block_steps::exchange_symmetric(a, sign, k, p);
     rule.exchange(k, p, p);

@@ -10,6 +10,7 @@
 #include <numeric>
 #include <span>
 
+#include "common/magnitude.h"
 #include "common/operation.h"
 #include "common/share.h"
 #include "common/tembrix/failure.h"
@@ -123,16 +124,6 @@ workspace<Int> inverse_of(const workspace<Int>& permutation) {
   return inverse;
 }
 
-// At most 1.5 times |x|, and never less; cheap enough to go with every product.
-template <class T>
-real_of<T> size_of_term(T x) {
-  if constexpr (is_complex<T>) {
-    return std::abs(x.real()) + std::abs(x.imag());
-  } else {
-    return std::abs(x);
-  }
-}
-
 // The pattern, and the way of the caller's values into it.
 template <class Int>
 class matrix_copy {
@@ -202,7 +193,7 @@ struct sparse_matrix {
     }
   }
 
-  // r = b - op(A) x, and in `sizes` the sums of the moduli of its terms, |b| + |op(A)| |x|.
+  // r = b - op(A) x, and in `sizes` the sums of the magnitudes of its terms, about |b| + |op(A)| |x|.
   void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const T* b, const T* x, T* r,
                 real_of<T>* sizes) const {
     const int64_t n = rows.rows;
@@ -219,18 +210,18 @@ struct sparse_matrix {
         return subtract_both_triangles(order, known, sums_side_by_side{sums.data(), rest, size});
       }
       std::copy_n(given, n, rest);
-      std::transform(given, given + n, size, size_of_term<T>);
+      std::transform(given, given + n, size, magnitude<T>);
       by_rows ? subtract_both_triangles(order, known, sums_apart{rest, size})
               : subtract_entries(op, known, rest, size);
     });
   }
 
-  // r -= op(A) x, and adds the moduli of its terms to `sizes`.
+  // r -= op(A) x, and adds the magnitudes of its terms to `sizes`.
   void subtract_entries(ozr::operation op, const T* x, T* r, real_of<T>* sizes) const {
     for_each_entry(op, [&](int64_t i, int64_t j, T value) {
       const T term = value * x[j];
       r[i] -= term;
-      sizes[i] += size_of_term(term);
+      sizes[i] += magnitude(term);
     });
   }
 
@@ -240,11 +231,11 @@ struct sparse_matrix {
     T rest;
     real_of<T> size;
 
-    explicit sum_of_terms(T first) : sum_of_terms(first, size_of_term(first)) {}
+    explicit sum_of_terms(T first) : sum_of_terms(first, magnitude(first)) {}
     sum_of_terms(T rest, real_of<T> size) : rest(rest), size(size) {}
     void subtract(T term) {
       rest -= term;
-      size += size_of_term(term);
+      size += magnitude(term);
     }
   };
   // All of them, while terms come in at random.

@@ -35,7 +35,7 @@ inline constexpr int most_mending_steps = 20;
 inline constexpr int64_t most_replaced_pivots = 50;
 
 // Judges and mends single columns.
-//   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns, and the sums of its terms' moduli
+//   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns, and the sums of its terms' magnitudes
 //   solve(count, r, d)                d = op(A)^-1 r, as well as the factor can
 template <class T, class Residual, class Solve>
 class solution_judge {
@@ -113,8 +113,8 @@ class solution_judge {
   // For an element of b, what is left of it, and its terms: whether these may hide it, or much is left.
   static int64_t is_buried(T b, T r, real terms) {
     constexpr real small = is_double ? 1e-8 : 1e-5, little = 100;
-    const real size = size_of_term(b);
-    return int64_t{b != T(0)} & (int64_t{size < small * terms} | int64_t{size < little * size_of_term(r)});
+    const real size = magnitude(b);
+    return int64_t{b != T(0)} & (int64_t{size < small * terms} | int64_t{size < little * magnitude(r)});
   }
 
   // In lanes, or each comparison would wait for the one before it.
@@ -124,8 +124,8 @@ class solution_judge {
     std::array<real, lanes> largest{};
     int64_t i = 0;
     for (; i + lanes <= n_; i += lanes)
-      for (int k = 0; k < lanes; ++k) largest[k] = std::max(largest[k], size_of_term(elements[i + k]));
-    for (; i < n_; ++i) largest[0] = std::max(largest[0], size_of_term(elements[i]));
+      for (int k = 0; k < lanes; ++k) largest[k] = std::max(largest[k], magnitude(elements[i + k]));
+    for (; i < n_; ++i) largest[0] = std::max(largest[0], magnitude(elements[i]));
     return std::ranges::max(largest);
   }
 

@@ -101,7 +101,7 @@ class record_road final : public cluster_road<T, Int> {
       } else {
         std::fill_n(rest, n, T(0));
       }
-      std::transform(rest, rest + n, size, size_of_term<T>);
+      std::transform(rest, rest + n, size, magnitude<T>);
       ranks.broadcast(whole_x.data(), n);
       own_rows(number).subtract_entries(op, whole_x.data(), rest, size);
       ranks.sum_to(0, rest, n);
