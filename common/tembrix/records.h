@@ -118,7 +118,8 @@ struct pds_factor_record {
   std::int64_t value_count;
   Int *vbsr_sym_blk_ptr, *vbsr_sym_blk_ind, *vbsr_full_blk_ptr, *vbsr_full_blk_ind, *full_pattern;
 
-  Int off_diagonal_count, unnamed_10[8];
+  Int off_diagonal_count, own_value_extra, top_value_extra, own_value_extra_full, top_value_extra_full;
+  Int vbsr_own_value_extra, vbsr_top_value_extra, vbsr_own_value_extra_full, vbsr_top_value_extra_full;
   Int* process_prefix;
   void* unnamed_6;
   // Pairs of a first and a last supernode.

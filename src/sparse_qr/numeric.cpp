@@ -146,6 +146,7 @@ status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors
   const auto goes = workspace<bool>::zeroed(dead.size());
   if (!part || !gathered || !goes) return status::no_memory;
 
+  constexpr T small_part = 0.1;
   std::int64_t waiting_end = 0;
   for (const sparse_qr_front<I>& front : fronts_of(state)) {
     const std::int64_t end = front.cols[0] + front.npiv;
@@ -169,7 +170,7 @@ status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors
       }
       // Where those that go have more than a small part in it, it may be sound without them. It waits for the
       // next attempt, and so do those behind it.
-      if (10 * going > weight(largest)) {
+      if (going > small_part * weight(largest)) {
         waiting_end = end;
       } else {
         goes[largest] = true;
