@@ -2,6 +2,7 @@
 #pragma once
 
 #include <complex>
+#include <type_traits>
 
 namespace ozr {
 
@@ -22,6 +23,10 @@ using real_of = typename element<T>::real;
 
 template <class T>
 inline constexpr bool is_complex = element<T>::is_complex;
+
+// The same in double precision.
+template <class T>
+using in_double = std::conditional_t<is_complex<T>, std::complex<double>, double>;
 
 // Where a type stands in lists that follow the order s, d, c, z.
 template <class T>

@@ -219,23 +219,37 @@ TEST(Door, RefinesAfterAReplacedPivotAndOwnsUpWhenThatDoesNotHelp) {
 
 // Pairs of constraints that are nearly the same. Their zeros on the diagonal are replaced, and the factor's matrix is
 // so far from A in these few directions that refinement leads nowhere.
+template <class T>
+typed_matrix<T> nearly_twice_constrained(int type, T apart) {
+  const auto grid = typed_matrix<T>::grid(type, 9, 8);
+  typed_matrix<T> a(type, 82);
+  std::ranges::copy(grid.rows, a.rows.begin());
+  for (int i = 72; i < 82; ++i) {
+    for (const auto& [j, value] :
+         {std::pair{6 * (i / 2 - 36), T(1)}, {70 - 5 * (i / 2 - 36), i % 2 ? T(-1) : apart - 1}}) {
+      a.set(j, i, value);
+      if (type == 11) a.set(i, j, value);
+    }
+  }
+  return a;
+}
+
 TEST(Door, SolvesWhatRefinementCannotAfterFewReplacedPivots) {
   for (const int type : {-2, 11}) {
-    const auto grid = real_matrix::grid(type, 9, 8);
-    real_matrix a(type, 82);
-    std::ranges::copy(grid.rows, a.rows.begin());
-    for (int i = 72; i < 82; ++i) {
-      for (const auto& [j, value] :
-           {std::pair{6 * (i / 2 - 36), 1.}, {70 - 5 * (i / 2 - 36), i % 2 ? -1. : -1 + 1e-5}}) {
-        a.set(j, i, value);
-        if (type == 11) a.set(i, j, value);
-      }
-    }
+    const real_matrix a = nearly_twice_constrained(type, 1e-5);
     const std::vector<double> b = a.times(random_numbers<double>(82, 4));
     real_door d(a);
     EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
     EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
     EXPECT_TRUE(close(a.times(d.x), b, 1e-12));
+
+    // What single precision leaves in doubt is mended in double.
+    const typed_matrix<float> narrow = nearly_twice_constrained(type, 0x1p-6F);
+    std::vector<float> x(82);
+    for (int i = 0; i < 82; ++i) x[i] = static_cast<float>(i % 5 + 1);
+    door<float, std::int64_t> n(narrow);
+    EXPECT_EQ(n.solve(narrow.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+    EXPECT_TRUE(close(n.x, x, 1e-3F));
   }
 }
 

@@ -132,7 +132,7 @@ class solver_of final : public solver<Int> {
   int refined(const door_call<Int>& call, const solve_request<T>& request, double& backward_error) {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const ozr::operation op = matrix_operation(request.op);
-    const auto residual = [&](int64_t columns, const T* b, const T* x, T* r, real_of<T>* sizes) {
+    const auto residual = [&](int64_t columns, const auto* b, const auto* x, auto* r, auto* sizes) {
       problem_.matrix(kept).residual(problem_.by_length, op, columns, b, x, r, sizes);
     };
     const auto correction = [&](int64_t columns, const T* r, T* d) {

@@ -193,33 +193,37 @@ struct sparse_matrix {
     }
   }
 
-  // r = b - op(A) x, and in `sizes` the sums of the magnitudes of its terms, about |b| + |op(A)| |x|.
-  void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const T* b, const T* x, T* r,
-                real_of<T>* sizes) const {
+  // r = b - op(A) x, and in `sizes` the sums of the magnitudes of its terms, about |b| + |op(A)| |x|. The vectors may be
+  // more precise than the matrix.
+  template <class V>
+  void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const V* b, const V* x, V* r,
+                real_of<V>* sizes) const {
     const int64_t n = rows.rows;
     const bool by_rows = op == ozr::operation::plain || (!whole && !is_complex<T>);
     // Several columns would drive each other out of the cache.
-    const workspace<sum_of_terms> sums = needed<sum_of_terms>(by_rows && !whole && columns == 1 ? n : 0);
+    const workspace<sum_of_terms<V>> sums =
+        needed<sum_of_terms<V>>(by_rows && !whole && columns == 1 ? n : 0);
     for_each_column(columns, n, [&](int64_t c) {
-      const T *const given = b + c * n, *const known = x + c * n;
-      T* const rest = r + c * n;
-      real_of<T>* const size = sizes + c * n;
+      const V *const given = b + c * n, *const known = x + c * n;
+      V* const rest = r + c * n;
+      real_of<V>* const size = sizes + c * n;
       if (by_rows && whole) return subtract_rows(order, known, given, rest, size);
       if (by_rows && columns == 1) {
         std::uninitialized_copy_n(given, n, sums.data());
-        return subtract_both_triangles(order, known, sums_side_by_side{sums.data(), rest, size});
+        return subtract_both_triangles(order, known, sums_side_by_side<V>{sums.data(), rest, size});
       }
       std::copy_n(given, n, rest);
-      std::transform(given, given + n, size, magnitude<T>);
-      by_rows ? subtract_both_triangles(order, known, sums_apart{rest, size})
+      std::transform(given, given + n, size, magnitude<V>);
+      by_rows ? subtract_both_triangles(order, known, sums_apart<V>{rest, size})
               : subtract_entries(op, known, rest, size);
     });
   }
 
   // r -= op(A) x, and adds the magnitudes of its terms to `sizes`.
-  void subtract_entries(ozr::operation op, const T* x, T* r, real_of<T>* sizes) const {
+  template <class V>
+  void subtract_entries(ozr::operation op, const V* x, V* r, real_of<V>* sizes) const {
     for_each_entry(op, [&](int64_t i, int64_t j, T value) {
-      const T term = value * x[j];
+      const V term = V(value) * x[j];
       r[i] -= term;
       sizes[i] += magnitude(term);
     });
@@ -227,66 +231,70 @@ struct sparse_matrix {
 
  private:
   // An element of r and its size.
+  template <class V>
   struct sum_of_terms {
-    T rest;
-    real_of<T> size;
+    V rest;
+    real_of<V> size;
 
-    explicit sum_of_terms(T first) : sum_of_terms(first, magnitude(first)) {}
-    sum_of_terms(T rest, real_of<T> size) : rest(rest), size(size) {}
-    void subtract(T term) {
+    explicit sum_of_terms(V first) : sum_of_terms(first, magnitude(first)) {}
+    sum_of_terms(V rest, real_of<V> size) : rest(rest), size(size) {}
+    void subtract(V term) {
       rest -= term;
       size += magnitude(term);
     }
   };
   // All of them, while terms come in at random.
+  template <class V>
   struct sums_apart {
-    T* __restrict r;
-    real_of<T>* __restrict sizes;
+    V* __restrict r;
+    real_of<V>* __restrict sizes;
 
-    sum_of_terms get(int64_t i) const { return {r[i], sizes[i]}; }
-    void set(int64_t i, sum_of_terms sum) const { r[i] = sum.rest, sizes[i] = sum.size; }
+    sum_of_terms<V> get(int64_t i) const { return {r[i], sizes[i]}; }
+    void set(int64_t i, sum_of_terms<V> sum) const { r[i] = sum.rest, sizes[i] = sum.size; }
     void finish(range) const {}
   };
   // Side by side, a sum takes one line of the cache.
+  template <class V>
   struct sums_side_by_side {
-    sum_of_terms* __restrict sums;
-    T* r;
-    real_of<T>* sizes;
+    sum_of_terms<V>* __restrict sums;
+    V* r;
+    real_of<V>* sizes;
 
-    sum_of_terms get(int64_t i) const { return sums[i]; }
-    void set(int64_t i, sum_of_terms sum) const { sums[i] = sum; }
+    sum_of_terms<V> get(int64_t i) const { return sums[i]; }
+    void set(int64_t i, sum_of_terms<V> sum) const { sums[i] = sum; }
     void finish(range done) const {
       for (int64_t i = done.begin; i < done.end; ++i) r[i] = sums[i].rest, sizes[i] = sums[i].size;
     }
   };
 
-  void subtract_rows(const rows_by_length& order, const T* __restrict x, const T* b, T* __restrict r,
-                     real_of<T>* __restrict sizes) const {
+  template <class V>
+  void subtract_rows(const rows_by_length& order, const V* __restrict x, const V* b, V* __restrict r,
+                     real_of<V>* __restrict sizes) const {
     for (int64_t place = 0; place < rows.rows; ++place) {
       const int64_t i = order[place];
-      sum_of_terms sum(b[i]);
+      sum_of_terms<V> sum(b[i]);
       for (Int k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k)
-        sum.subtract(values[k] * x[rows.col_index[k]]);
+        sum.subtract(V(values[k]) * x[rows.col_index[k]]);
       r[i] = sum.rest;
       sizes[i] = sum.size;
     }
   }
   // The diagonal is the first entry of its row. Rows get no terms from the blocks after theirs.
-  template <class Sums>
-  void subtract_both_triangles(const rows_by_length& order, const T* __restrict x, const Sums sums) const {
+  template <class V, class Sums>
+  void subtract_both_triangles(const rows_by_length& order, const V* __restrict x, const Sums sums) const {
     for (int64_t begin = 0; begin < rows.rows; begin += rows_by_length::block) {
       const int64_t end = std::min(begin + rows_by_length::block, rows.rows);
       for (int64_t place = begin; place < end; ++place) {
         const int64_t i = order[place];
         Int k = rows.row_start[i];
-        const T own = x[i];
-        sum_of_terms sum = sums.get(i);
-        sum.subtract(values[k] * own);
+        const V own = x[i];
+        sum_of_terms<V> sum = sums.get(i);
+        sum.subtract(V(values[k]) * own);
         for (++k; k < rows.row_start[i + 1]; ++k) {
           const Int j = rows.col_index[k];
-          sum.subtract(values[k] * x[j]);
-          sum_of_terms mirrored = sums.get(j);
-          mirrored.subtract(mirror(values[k], sign) * own);
+          sum.subtract(V(values[k]) * x[j]);
+          sum_of_terms<V> mirrored = sums.get(j);
+          mirrored.subtract(V(mirror(values[k], sign)) * own);
           sums.set(j, mirrored);
         }
         sums.set(i, sum);

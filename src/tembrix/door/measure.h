@@ -23,16 +23,42 @@ namespace ozr::tembrix::door {
 
 using ozr::tembrix::modulus;
 
+// What an element of b is worth beside the terms that its row adds up.
+struct precision {
+  double epsilon;
+  double buried;   // below this part of them it may be all rounding errors
+  double nothing;  // and below this one it surely is
+
+  constexpr double accurate_enough() const { return 1000 * epsilon; }
+  // Refinement goes on to here as long as it helps.
+  constexpr double well_solved() const { return 100 * epsilon; }
+};
 template <class T>
-inline constexpr double epsilon = std::numeric_limits<ozr::real_of<T>>::epsilon();
-template <class T>
-inline constexpr double accurate_enough = 1000 * epsilon<T>;
-// Refinement goes on to here as long as it helps.
-template <class T>
-inline constexpr double well_solved = accurate_enough<T> / 10;
+inline constexpr precision precision_of = sizeof(real_of<T>) == sizeof(double)
+                                              ? precision{0x1p-52, 1e-8, 1e-12}
+                                              : precision{0x1p-23, 1e-5, 1e-6};
 inline constexpr int most_mending_steps = 20;
 // With more of them there is little hope for the Krylov method.
 inline constexpr int64_t most_replaced_pivots = 50;
+
+// The error of a column that looks solved but isn't.
+inline constexpr double refused = 1;
+
+struct factor_quality {
+  int64_t replaced_pivots;
+  double epsilon;  // of its numbers
+};
+
+struct measured {
+  int steps;
+  double error;  // the largest of all columns
+};
+
+// Measures the columns of x and refines those that need it, while their errors halve. Each keeps its best. What
+// refinement can't solve goes to the Krylov method, if few pivots were replaced. The functions are the judge's.
+template <class T, class Residual, class Solve>
+measured measure_and_mend(int64_t n, int64_t columns, factor_quality factor, const T* b, T* x,
+                          const Residual& residual, const Solve& solve);
 
 // Judges and mends single columns.
 //   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns, and the sums of its terms' magnitudes
@@ -42,23 +68,24 @@ class solution_judge {
  public:
   using real = real_of<T>;
 
-  solution_judge(int64_t n, int64_t replaced_pivots, const Residual& residual, const Solve& solve)
-      : n_(n), replaced_pivots_(replaced_pivots), residual_(residual), solve_(solve) {}
+  solution_judge(int64_t n, factor_quality factor, const Residual& residual, const Solve& solve,
+                 const precision& numbers = precision_of<T>)
+      : n_(n), factor_(factor), residual_(residual), solve_(solve), precision_(numbers) {}
 
   // The largest |r(i)| / terms(i); infinite when that is no number.
   double error(const T* x, const T* r, const real* terms) const {
     const double error = error_above(std::numeric_limits<real>::min(), x, r, terms);
-    if (error <= well_solved<T> || !std::isfinite(error)) return error;
+    if (error <= precision_.well_solved() || !std::isfinite(error)) return error;
     // Unknowns that should be 0 are rounding errors, of which each correction leaves less. Below this they count as 0.
-    return error_above(std::min(largest_of(terms), greatest) * epsilon<T> * epsilon<T>, x, r, terms);
+    return error_above(std::min(largest_of(terms), greatest) * factor_.epsilon * factor_.epsilon, x, r,
+                       terms);
   }
 
   // Whether b, or an element of it, hardly stands out from the rounding errors of the terms, or from what is left of it.
   // Either x is ill-determined, or the matrix is singular and b has no solution.
   bool is_doubtful(const T* b, const T* r, const real* terms) const {
     // Many sound systems have some element that is next to nothing. Without a replaced pivot, all must be.
-    constexpr real nothing = is_double ? 1e-12 : 1e-6;
-    if (replaced_pivots_ == 0) return largest_of(b) < nothing * largest_of(terms);
+    if (factor_.replaced_pivots == 0) return largest_of(b) < precision_.nothing * largest_of(terms);
     int64_t doubtful = 0;
     for (int64_t i = 0; i < n_; ++i) doubtful += is_buried(b[i], r[i], terms[i]);
     return doubtful > 0;
@@ -67,26 +94,68 @@ class solution_judge {
   // Leaves of r what asks for a correction. Rounding errors of large unknowns would spoil the small ones.
   void forget_rounding(T* r, const real* terms) const {
     for (int64_t i = 0; i < n_; ++i)
-      if (modulus(r[i]) <= 4 * epsilon<T> * terms[i]) r[i] = T(0);
+      if (modulus(r[i]) <= 4 * precision_.epsilon * terms[i]) r[i] = T(0);
   }
 
   // Goes on where refinement has left a column in doubt, or with too large an error. Answers the one that remains.
   double settle(const T* b, T* x, double error, int& steps) const {
-    constexpr double refused = 1;
-    if (error > accurate_enough<T>) {
-      if (replaced_pivots_ <= most_replaced_pivots) {
-        if (is_made_of_nothing(b, x, false)) return refused;
-        error = mend_by_krylov(b, x, steps);
+    if constexpr (!std::is_same_v<T, in_double<T>>) {
+      return settle_in_double(b, x, steps);
+    } else {
+      if (error > precision_.accurate_enough()) {
+        if (factor_.replaced_pivots <= most_replaced_pivots) {
+          if (std::isfinite(error) && is_hopeless(b, x)) return refused;
+          error = mend_by_krylov(b, x, steps);
+        }
+        if (std::isfinite(error)) error = refine_patiently(b, x, error, steps);
+        if (error > precision_.accurate_enough()) return error;
       }
-      if (std::isfinite(error)) error = refine_patiently(b, x, error, steps);
-      if (error > accurate_enough<T>) return error;
+      return is_made_of_nothing(b, x, true, 1) ? refused : error;
     }
-    return is_made_of_nothing(b, x, true) ? refused : error;
+  }
+
+  // Whether rounding the matrix may have made most of x.
+  bool is_made_by_rounding(const T* b, const T* x, bool factor_is_good) const {
+    return is_made_of_nothing(b, x, factor_is_good, n_ / 2);
   }
 
  private:
   static constexpr real greatest = std::numeric_limits<real>::max();
-  static constexpr bool is_double = sizeof(real) == sizeof(double);
+
+  // Single precision can't tell ill-conditioned matrices from singular ones, nor mend the former. Double precision can,
+  // with the same factor. But where rounding to single precision may have made the matrix regular, x is worth nothing.
+  double settle_in_double(const T* b, T* x, int& steps) const {
+    using wide = in_double<T>;
+    const workspace<wide> wide_b = needed<wide>(n_), wide_x = needed<wide>(n_);
+    const workspace<T> r = needed<T>(n_), d = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_);
+    const auto narrow = [](wide value) { return static_cast<T>(value); };
+    // The range of T is narrow, too, so the largest element becomes about 1.
+    const auto solve = [&](int64_t columns, const wide* from, wide* to) {
+      for (; columns > 0; --columns, from += n_, to += n_) {
+        double largest = 0;
+        for (int64_t i = 0; i < n_; ++i) largest = std::max(largest, modulus(from[i]));
+        const double unit = std::isnormal(largest) ? std::exp2(std::ilogb(largest)) : 1;
+        std::transform(from, from + n_, r.data(), [&](wide value) { return narrow(value / unit); });
+        solve_(1, r.data(), d.data());
+        std::transform(d.begin(), d.end(), to, [&](T value) { return wide(value) * unit; });
+      }
+    };
+    std::copy_n(b, n_, wide_b.data());
+    std::copy_n(x, n_, wide_x.data());
+    const solution_judge<wide, Residual, decltype(solve)> judge(n_, factor_, residual_, solve, precision_);
+    if (judge.is_made_by_rounding(wide_b.data(), wide_x.data(), false)) return refused;
+    const measured found = measure_and_mend(n_, 1, factor_, wide_b.data(), wide_x.data(), residual_, solve);
+    steps += found.steps;
+    std::ranges::transform(wide_x, x, narrow);
+
+    // Errors that rounding the matrix would outdo are none.
+    if (found.error > 10 * precision_.epsilon ||
+        judge.is_made_by_rounding(wide_b.data(), wide_x.data(), true))
+      return refused;
+    residual_(1, b, x, r.data(), terms.data());
+    return error(x, r.data(), terms.data());
+  }
 
   // The same for rows with larger terms than `nothing`.
   double error_above(double nothing, const T* x, const T* r, const real* terms) const {
@@ -111,10 +180,11 @@ class solution_judge {
   }
 
   // For an element of b, what is left of it, and its terms: whether these may hide it, or much is left.
-  static int64_t is_buried(T b, T r, real terms) {
-    constexpr real small = is_double ? 1e-8 : 1e-5, little = 100;
+  int64_t is_buried(T b, T r, real terms) const {
+    constexpr real little = 100;
     const real size = magnitude(b);
-    return int64_t{b != T(0)} & (int64_t{size < small * terms} | int64_t{size < little * magnitude(r)});
+    return int64_t{b != T(0)} & (int64_t{size < static_cast<real>(precision_.buried) * terms} |
+                                 int64_t{size < little * magnitude(r)});
   }
 
   // In lanes, or each comparison would wait for the one before it.
@@ -134,9 +204,21 @@ class solution_judge {
     return static_cast<real>((random * 0x1p-31 - 1) * most);
   }
 
-  // Whether some v solves A v = 0 as well as any x solves its system, and makes up x where b is buried. So A is singular,
-  // and rounding alone has made x. A factor that has led to a good x also tells whether v only errs by rounding.
-  bool is_made_of_nothing(const T* b, const T* x, bool factor_is_good) const {
+  // Whether all that x leaves of b leads to some v with A v = 0. A step beyond every use shows it.
+  bool is_hopeless(const T* b, const T* x) const {
+    constexpr real far = 1e4;
+    const workspace<T> r = needed<T>(n_), beyond = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_);
+    residual_(1, b, x, r.data(), terms.data());
+    forget_rounding(r.data(), terms.data());
+    solve_(1, r.data(), beyond.data());
+    for (int64_t i = 0; i < n_; ++i) beyond[i] = x[i] + far * beyond[i];
+    return is_made_of_nothing(b, beyond.data(), false, 1);
+  }
+
+  // Whether some v solves A v = 0 as well as any x solves its system, and makes up x where b is buried, in so many rows.
+  // So A is singular, and rounding alone has made x. A factor that has led to a good x also tells whether v only errs by rounding.
+  bool is_made_of_nothing(const T* b, const T* x, bool factor_is_good, int64_t least_rows) const {
     constexpr int most_looks = 3;
     constexpr double most_unknowns = 0.75;
     const workspace<T> rest = needed<T>(n_);
@@ -153,13 +235,16 @@ class solution_judge {
     uint32_t random = 1;
     for (int look = 0; look < most_looks; ++look) {
       residual_(1, zeros.data(), v.data(), r.data(), terms.data());
-      int64_t explained = 0;
-      for (int64_t i = 0; i < n_; ++i)
-        explained += is_buried(b[i], rest[i], terms_of_x[i]) & int64_t{terms[i] > terms_of_x[i] / 2};
-      if (explained == 0) return false;
-      if (error(v.data(), r.data(), terms.data()) <= accurate_enough<T>) return true;
+      int64_t made = 0, buried = 0;
+      for (int64_t i = 0; i < n_; ++i) {
+        const int64_t by_v = terms[i] > terms_of_x[i] / 2;
+        made += by_v;
+        buried += by_v & is_buried(b[i], rest[i], terms_of_x[i]);
+      }
+      if (buried == 0 || made < least_rows) return false;
+      if (error(v.data(), r.data(), terms.data()) <= precision_.accurate_enough()) return true;
       forget_rounding(r.data(), terms.data());
-      for (int64_t i = 0; i < n_; ++i) r[i + n_] = random_error(random, epsilon<T> * terms[i]);
+      for (int64_t i = 0; i < n_; ++i) r[i + n_] = random_error(random, precision_.epsilon * terms[i]);
       solve_(2, r.data(), d.data());
       int64_t by_rounding = 0;
       for (int64_t i = 0; i < n_; ++i) by_rounding += modulus(d[i]) <= modulus(d[i + n_]);
@@ -179,7 +264,7 @@ class solution_judge {
     std::copy_n(x, n_, trial.data());
     residual_(1, b, trial.data(), r.data(), terms.data());
     for (int tried = 0, in_vain = 0;
-         error > accurate_enough<T> && tried < most_mending_steps && in_vain < patience; ++tried) {
+         error > precision_.accurate_enough() && tried < most_mending_steps && in_vain < patience; ++tried) {
       forget_rounding(r.data(), terms.data());
       solve_(1, r.data(), d.data());
       ++steps;
@@ -213,7 +298,7 @@ class solution_judge {
       residual_(1, b, trial.data(), r.data(), terms.data());
       search(b, x, trial.data(), r.data(), terms.data(), std::move(alike), error, steps);
     }
-    if (error > accurate_enough<T> && epsilon<T> * rest < size) {
+    if (error > precision_.accurate_enough() && precision_.epsilon * rest < size) {
       residual_(1, b, given.data(), r.data(), terms.data());
       if (const double now = this->error(given.data(), r.data(), terms.data()); now < error) {
         error = now;
@@ -231,9 +316,9 @@ class solution_judge {
               int& steps) const {
     constexpr int64_t most_bytes = int64_t{1} << 28, most_steps = 200;
     constexpr double far = 10;
+    const int64_t vain_steps = 2 * factor_.replaced_pivots + 3, vain_far_steps = factor_.replaced_pivots + 15;
     const int64_t steps_of_a_start =
-        std::clamp<int64_t>(most_bytes / (2 * n_ * int64_t{sizeof(T)}), 15 + replaced_pivots_, most_steps);
-    const int64_t vain_steps = 2 * replaced_pivots_ + 3;
+        std::clamp<int64_t>(most_bytes / (2 * n_ * int64_t{sizeof(T)}), vain_far_steps, most_steps);
     const workspace<T> asked = needed<T>(n_);
     const auto solve = [&](int64_t, const T* rest, T* d) {
       std::copy_n(rest, n_, asked.data());
@@ -246,15 +331,17 @@ class solution_judge {
       krylov_space<T> space(n_, metric);
       before = error;
       double halved = error, rest = metric.length(r);
-      int64_t in_vain = 0;
-      for (int k = 0; k < steps_of_a_start && in_vain < vain_steps && tried < most_steps; ++k, ++tried) {
-        if (error <= well_solved<T> || !space.correct(trial, r, residual_, solve)) break;
+      int64_t in_vain = 0, far_in_vain = 0;
+      for (int k = 0;
+           k < steps_of_a_start && in_vain < vain_steps && far_in_vain < vain_far_steps && tried < most_steps;
+           ++k, ++tried) {
+        if (error <= precision_.well_solved() || !space.correct(trial, r, residual_, solve)) break;
         ++steps;
         residual_(1, b, trial, r, terms);
         const double length = metric.length(r), now = this->error(trial, r, terms);
-        if (space.reach() <= far * length) ++in_vain;
-        if (length < rest / 2) rest = length, in_vain = 0;
-        if (now < halved / 2) halved = now, in_vain = 0;
+        ++(space.reach() <= far * length ? in_vain : far_in_vain);
+        if (length < rest / 2) rest = length, in_vain = far_in_vain = 0;
+        if (now < halved / 2) halved = now, in_vain = far_in_vain = 0;
         if (now < error) {
           error = now;
           std::copy_n(trial, n_, x);
@@ -264,26 +351,21 @@ class solution_judge {
     } while (error < before / 2 && tried < most_steps);
   }
 
-  const int64_t n_, replaced_pivots_;
+  const int64_t n_;
+  const factor_quality factor_;
   const Residual& residual_;
   const Solve& solve_;
+  const precision& precision_;
 };
 
-struct measured {
-  int steps;
-  double error;  // the largest of all columns
-};
-
-// Measures the columns of x and refines those that need it, while their errors halve. Each keeps its best. What
-// refinement can't solve goes to the Krylov method, if few pivots were replaced. The functions are the judge's.
 template <class T, class Residual, class Solve>
-measured measure_and_mend(int64_t n, int64_t columns, int64_t replaced_pivots, const T* b, T* x,
+measured measure_and_mend(int64_t n, int64_t columns, factor_quality factor, const T* b, T* x,
                           const Residual& residual, const Solve& solve) {
   struct open_column {
     int64_t number;
     double error;
   };
-  const solution_judge<T, Residual, Solve> judge(n, replaced_pivots, residual, solve);
+  const solution_judge<T, Residual, Solve> judge(n, factor, residual, solve);
   // The residuals of the open columns stand one behind the other.
   const workspace<T> r = needed<T>(n * columns);
   const workspace<real_of<T>> terms = needed<real_of<T>>(n * columns);
@@ -292,8 +374,9 @@ measured measure_and_mend(int64_t n, int64_t columns, int64_t replaced_pivots, c
   measured result{0, 0};
   std::vector<open_column> unsolved;
   const auto sort = [&](int64_t column, double error, bool promising, const T* rest) {
-    if (error <= well_solved<T> || !promising) {
-      if (error <= accurate_enough<T> && !judge.is_doubtful(b + column * n, rest, &terms[column * n])) {
+    if (error <= precision_of<T>.well_solved() || !promising) {
+      if (error <= precision_of<T>.accurate_enough() &&
+          !judge.is_doubtful(b + column * n, rest, &terms[column * n])) {
         result.error = std::max(result.error, error);
       } else {
         unsolved.push_back({column, error});
@@ -353,11 +436,11 @@ int refine(int64_t n, int64_t replaced_pivots, const solve_request<T>& request, 
       std::transform(d.begin(), d.end(), request.x, request.x, std::plus());
     }
   }
-  const measured found =
-      measure_and_mend(n, request.columns, replaced_pivots, request.b, request.x, residual, correction);
+  const measured found = measure_and_mend(n, request.columns, {replaced_pivots, precision_of<T>.epsilon},
+                                          request.b, request.x, residual, correction);
   steps += found.steps;
   *backward_error = found.error;
-  return found.error <= accurate_enough<T> ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+  return found.error <= precision_of<T>.accurate_enough() ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
 }
 
 }  // namespace ozr::tembrix::door

@@ -130,8 +130,8 @@ class assembled_road final : public cluster_road<T, Int> {
   }
 
   // Rank 0 has the matrix, and is done before the others could have their parts of x.
-  void residual(const communicator&, Int number, ozr::operation op, int64_t columns, const T* b, const T* x,
-                T* r, real_of<T>* sizes) override {
+  void residual(const communicator&, Int number, ozr::operation op, int64_t columns, const in_double<T>* b,
+                const in_double<T>* x, in_double<T>* r, double* sizes) override {
     if (problem_)
       problem_->matrix(factors_[number - 1]).residual(problem_->by_length, op, columns, b, x, r, sizes);
   }

@@ -82,26 +82,27 @@ class record_road final : public cluster_road<T, Int> {
     return true;
   }
 
-  void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
-                const T* x, T* r, real_of<T>* sizes) override {
+  void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns,
+                const in_double<T>* b, const in_double<T>* x, in_double<T>* r, double* sizes) override {
+    using wide = in_double<T>;
     const int64_t n = chosen_.n;
     const bool leads = ranks.is_root();
-    workspace<T> whole_x, part;
-    workspace<real_of<T>> part_of_sizes;
+    workspace<wide> whole_x, part;
+    workspace<double> part_of_sizes;
     together(ranks, [&] {
-      whole_x = needed<T>(n), part = needed<T>(leads ? 0 : n);
-      part_of_sizes = needed<real_of<T>>(leads ? 0 : n);
+      whole_x = needed<wide>(n), part = needed<wide>(leads ? 0 : n);
+      part_of_sizes = needed<double>(leads ? 0 : n);
     });
     for (int64_t j = 0; j < columns; ++j) {
-      T* const rest = leads ? r + j * n : part.data();
-      real_of<T>* const size = leads ? sizes + j * n : part_of_sizes.data();
+      wide* const rest = leads ? r + j * n : part.data();
+      double* const size = leads ? sizes + j * n : part_of_sizes.data();
       if (leads) {
         std::copy_n(x + j * n, n, whole_x.data());
         std::copy_n(b + j * n, n, rest);
       } else {
-        std::fill_n(rest, n, T(0));
+        std::fill_n(rest, n, wide(0));
       }
-      std::transform(rest, rest + n, size, magnitude<T>);
+      std::transform(rest, rest + n, size, magnitude<wide>);
       ranks.broadcast(whole_x.data(), n);
       own_rows(number).subtract_entries(op, whole_x.data(), rest, size);
       ranks.sum_to(0, rest, n);

@@ -50,9 +50,9 @@ struct cluster_road {
   virtual pivot_counts factorise(const communicator& ranks, const door_call<Int>& call) = 0;
   virtual void solve(const communicator& ranks, Int number, const solve_request<T>& request) = 0;
 
-  // What the measure needs, as sparse_matrix::residual has it.
-  virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns, const T* b,
-                        const T* x, T* r, real_of<T>* sizes) = 0;
+  // What the measure needs, as sparse_matrix::residual has it, in double precision.
+  virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns,
+                        const in_double<T>* b, const in_double<T>* x, in_double<T>* r, double* sizes) = 0;
 
   // Makes so many steps of refinement, if the road has a way of its own; else it answers false.
   virtual bool refine(const communicator&, Int /*number*/, const solve_request<T>&, Int /*steps*/) {
