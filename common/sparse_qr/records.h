@@ -101,7 +101,7 @@ struct sparse_qr_state {
   void* x_vector;        // spare
   const void* b_vector;  // spare
   const void* values;    // the caller's or the matrix's, in the last factorisation
-  void* solve_work;      // by positions
+  void* solve_work;      // by positions, twice
   void* solve_carry;     // by rows
   double rank_tol;       // rounding errors may be this part of a column's length
   double max_col_norm;   // the diagonal element of R in dead columns

@@ -37,36 +37,44 @@ void multiply_by_q(const sparse_qr_state<I>& state, T* by_rows, T* y, T* gathere
 template <class T>
 inline constexpr T largest_excess = std::is_same_v<T, float> ? 1e-3 : 1e-6;
 
-// The length of A x - b, for the x in y by positions.
+// b - A x, for the x in y by positions.
 template <class T, class I>
-T length_of_rest(const sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, const T* y,
-                 const T* b) {
-  wide<T> squares = 0;
+void form_rest(const sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, const T* y,
+               const T* b, T* rest) {
   for (std::int64_t row = 0; row < state.rows; ++row) {
-    wide<T> rest = b[row];
+    wide<T> left = b[row];
     for (std::int64_t p = matrix.begin(row), end = matrix.end(row); p < end; ++p)
-      rest -= wide<T>{values[p]} * y[state.col_iperm[matrix.column(p)]];
-    squares += rest * rest;
+      left -= wide<T>{values[p]} * y[state.col_iperm[matrix.column(p)]];
+    rest[row] = static_cast<T>(left);
   }
-  return static_cast<T>(std::sqrt(squares));
 }
 
 // Whether rounding errors take |A x - b| further, for the x in y by positions. They are about as large as those of the
 // columns' parts in A x, and at right angles to the rest of b: Q' b has the length `fitted` in the rows of R. Where
-// that looks too large, it is measured as long as the values are there: half of such solutions are good.
+// that looks too large, it is measured as long as the values are there, since most of such solutions are good: what Q'
+// finds in the rest, the columns could still fit. The rest's length wouldn't tell, for `fitted` has errors as large.
 template <class T, class I>
-bool misses_least(const sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, const T* y,
-                  const T* b, T fitted) {
+bool misses_least(const sparse_qr_state<I>& state, const row_view<I>& matrix, const T* values, T* y,
+                  const T* b, T fitted, T* gathered) {
+  const std::int64_t positions = position_count(state);
   const T length = core::nrm2(state.rows, b, 1);
   if (length == 0) return false;
   T* const parts = static_cast<T*>(state.solve_carry);
-  for (std::int64_t k = 0; k < position_count(state); ++k) parts[k] = y[k] * column_lengths<T>(state)[k];
-  const T error =
-      2 * std::numeric_limits<T>::epsilon() * core::nrm2(position_count(state), parts, 1) / length;
-  fitted /= length;
-  const T least = std::sqrt(std::max(1 - fitted * fitted, T{}));
+  for (std::int64_t k = 0; k < positions; ++k) parts[k] = y[k] * column_lengths<T>(state)[k];
+  const T error = 2 * std::numeric_limits<T>::epsilon() * core::nrm2(positions, parts, 1) / length;
+  const auto other_side = [](T longest, T side) {
+    return std::sqrt(std::max(longest * longest - side * side, T{}));
+  };
+  const T least = other_side(1, fitted / length);
   if (!(std::hypot(least, error) - least > largest_excess<T>)) return false;
-  return !values || !(length_of_rest(state, matrix, values, y, b) / length - least <= largest_excess<T>);
+  if (!values) return true;
+
+  T *const rest = parts, *const still_fitted = y + positions;
+  form_rest(state, matrix, values, y, b, rest);
+  const T rest_length = core::nrm2(state.rows, rest, 1) / length;
+  multiply_by_q(state, rest, still_fitted, gathered);
+  const T reachable = other_side(rest_length, core::nrm2(positions, still_fitted, 1) / length);
+  return !(rest_length - reachable <= largest_excess<T>);
 }
 
 }  // namespace
@@ -89,7 +97,7 @@ status solve(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* valu
              const T* b) {
   const std::int64_t positions = position_count(state);
   if (!state.solve_ready)
-    state.solve_ready = renew<T>(state.solve_work, positions) && renew<T>(state.solve_carry, state.rows);
+    state.solve_ready = renew<T>(state.solve_work, 2 * positions) && renew<T>(state.solve_carry, state.rows);
   const workspace<T> gathered(std::max(state.max_front_rows, state.max_front_cols));
   if (!state.solve_ready || !gathered) return status::no_memory;
   T* const y = static_cast<T*>(state.solve_work);
@@ -111,7 +119,8 @@ status solve(sparse_qr_state<I>& state, const row_view<I>& matrix, const T* valu
   } else {
     const T fitted = core::nrm2(positions, y, 1);
     solve_with_r<T, I>(fronts_of(state), y, gathered.data());
-    if (kind == solve_kind::solve && misses_least(state, matrix, values, y, b, fitted)) return status::failed;
+    if (kind == solve_kind::solve && misses_least(state, matrix, values, y, b, fitted, gathered.data()))
+      return status::failed;
     for (std::int64_t k = 0; k < positions; ++k) x[state.col_perm[k]] = y[k];
   }
   return status::success;

@@ -234,6 +234,37 @@ TEST(nearly_equal_columns, fail_only_where_rounding_spoils_the_product) {
   EXPECT_EQ(good.solve_into(x, {1, 0}), 5);
 }
 
+// Their difference is 2^-36 times whole numbers, so what is at right angles to both is exact.
+TEST(nearly_equal_columns, give_the_shortest_rest_or_fail) {
+  std::mt19937 source(1);
+  const auto number = [&] { return static_cast<int>(source() % 7) - 3; };
+  int solved = 0;
+  for (int seed = 0; seed < 5000; ++seed) {
+    const double a[] = {number() + 4.0, number() + 4.0, number() + 4.0};
+    const int apart[] = {number(), number(), number()};
+    const std::vector<double> b = {1.0 * number(), 1.0 * number(), 1.0 * number()},
+                              normal = {a[1] * apart[2] - a[2] * apart[1], a[2] * apart[0] - a[0] * apart[2],
+                                        a[0] * apart[1] - a[1] * apart[0]};
+    if (length(normal) == 0) continue;
+    std::vector<double> elements, x(2);
+    for (int i = 0; i < 3; ++i) elements.insert(elements.end(), {a[i], a[i] + 0x1p-36 * apart[i]});
+    problem<double> given(by_rows<double>(2, elements));
+    given.prepare();
+    if (given.solve_into(x, b) != 0) continue;
+    ++solved;
+    long double squares = 0;
+    for (int i = 0; i < 3; ++i) {
+      const long double rest = b[i] - elements[2 * i] * static_cast<long double>(x[0]) -
+                               elements[2 * i + 1] * static_cast<long double>(x[1]);
+      squares += rest * rest;
+    }
+    const double least =
+        std::abs(std::inner_product(b.begin(), b.end(), normal.begin(), 0.0)) / length(normal);
+    EXPECT_LE(static_cast<double>(std::sqrt(squares)) - least, 3e-6 * length(b)) << seed;
+  }
+  EXPECT_GT(solved, 4000);
+}
+
 // Also once another column is dead.
 TEST(dead_columns, arent_those_that_are_short) {
   problem<double> given(by_rows<double>(3, {1, 0, 0, 0, 1, 0, 0, 0, 1}));
