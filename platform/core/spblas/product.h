@@ -131,18 +131,15 @@ void add_unit_diagonal(const product<Matrix, T>& p, range rows, range columns) {
 
 template <flow Flow, bool ByRows, int Widest, class Matrix, class T>
 void multiply_strips(const product<Matrix, T>& p, range rows, range columns) {
-  // The compiler rounds single columns of doubles in a way of their own where it gathers them by rows.
-  constexpr bool with_three =
-      !is_complex<T> && !(ByRows && Flow == flow::gather && std::is_same_v<T, double>);
   if constexpr (ByRows) {
     // All strips of one row or, where they share cache lines, of a few, then the next: M is fetched once.
     const int64_t few = columns.end - columns.begin > Widest ? 1 : 8;
     for (int64_t i = rows.begin; i < rows.end; i += few)
-      for_each_strip<Widest, with_three>(columns, [&]<int N>(int64_t column) {
+      for_each_strip<Widest, most_together<T, ByRows>>(columns, [&]<int N>(int64_t column) {
         multiply_strip<Flow, true, N>(p, {i, std::min(i + few, rows.end)}, column);
       });
   } else {
-    for_each_strip<Widest, with_three>(
+    for_each_strip<Widest, most_together<T, ByRows>>(
         columns, [&]<int N>(int64_t column) { multiply_strip<Flow, false, N>(p, rows, column); });
   }
 }
@@ -180,7 +177,8 @@ void multiply(const product<Matrix, T>& p, range rows, range columns) {
 // Work on some rows of M and some columns of the dense matrices.
 template <class Matrix, class T>
 void multiply_by_columns(const product<Matrix, T>& p, range rows, range columns) {
-  multiply<false, Matrix::hot ? 8 : 4>(p, rows, columns);
+  // The sums of eight complex columns fill more registers than there are.
+  multiply<false, Matrix::hot && !is_complex<T> ? 8 : 4>(p, rows, columns);
 }
 template <class Matrix, class T>
 void multiply_matrix(const product<Matrix, T>& p, range rows, range columns) {

@@ -57,14 +57,14 @@ void solve_strip(const triangular_system<Matrix, T>& s, int64_t column) {
 
 template <class Matrix, class T>
 void solve_by_columns(const triangular_system<Matrix, T>& s, range columns) {
-  for_each_strip<4, !is_complex<T>>(columns,
-                                    [&]<int N>(int64_t column) { solve_strip<false, N>(s, column); });
+  for_each_strip<most_together<T, false>>(columns,
+                                          [&]<int N>(int64_t column) { solve_strip<false, N>(s, column); });
 }
 template <class Matrix, class T>
 void solve(const triangular_system<Matrix, T>& s, range columns) {
   if (!s.ask.by_rows) return solve_by_columns(s, columns);
-  for_each_strip<32 / sizeof(T), !is_complex<T>>(
-      columns, [&]<int N>(int64_t column) { solve_strip<true, N>(s, column); });
+  for_each_strip<most_together<T, true>>(columns,
+                                         [&]<int N>(int64_t column) { solve_strip<true, N>(s, column); });
 }
 template <class Matrix, class T>
 void solve_vector(const triangular_system<Matrix, T>& s) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <type_traits>
 
@@ -99,35 +100,38 @@ class strip {
   piece pieces_[pieces] = {};
 };
 
-// Three real elements: a strip of two and a single one, side by side.
-template <class T, bool Neighbours>
-class strip<T, 3, Neighbours> {
+// Neighbours whose number is no power of two: as many as the largest one below it, and the rest.
+template <class T, int N>
+requires(!std::has_single_bit(unsigned{N})) class strip<T, N, true> {
+  static constexpr int leading = std::bit_floor(unsigned{N});
+
  public:
   static strip load(const T* from, int64_t step) {
-    return {two::load(from, step), one::load(from + 2 * (Neighbours ? 1 : step), step)};
+    return {first::load(from, step), rest::load(from + leading, step)};
   }
   void store(T* to, int64_t step) const {
     first_.store(to, step);
-    last_.store(to + 2 * (Neighbours ? 1 : step), step);
+    rest_.store(to + leading, step);
   }
   void add(real_of<T> factor, const strip& other) {
     first_.add(factor, other.first_);
-    last_.add(factor, other.last_);
+    rest_.add(factor, other.rest_);
   }
   void divide(T divisor) {
     first_.divide(divisor);
-    last_.divide(divisor);
+    rest_.divide(divisor);
   }
+  strip turned() const { return {first_.turned(), rest_.turned()}; }
 
   strip() = default;
 
  private:
-  using two = spblas::strip<T, 2, Neighbours>;
-  using one = spblas::strip<T, 1, Neighbours>;
-  strip(const two& first, const one& last) : first_(first), last_(last) {}
+  using first = spblas::strip<T, leading, true>;
+  using rest = spblas::strip<T, N - leading, true>;
+  strip(const first& leading_ones, const rest& others) : first_(leading_ones), rest_(others) {}
 
-  two first_;
-  one last_;
+  first first_;
+  rest rest_;
 };
 
 // The sum of strips, each with a factor of its own. What real and imaginary parts of the factors contribute
@@ -178,15 +182,19 @@ class addend {
   Strip values_, turned_;
 };
 
+// As many columns as leave registers for the rest of a loop.
+template <class T, bool ByRows>
+constexpr int most_together = ByRows && !is_complex<T> ? 8 : 4;
+
 // Calls body.operator()<N>(column) for strips that cover a range of columns, the widest first. Each strip is a walk
-// through the matrix: WithThree, the last three columns share one.
-template <int Widest, bool WithThree, class Body>
+// through the matrix: the last columns share one where they are fewer than `Together`.
+template <int Widest, int Together = Widest, class Body>
 void for_each_strip(range columns, const Body& body) {
   for (; columns.end - columns.begin >= Widest; columns.begin += Widest)
     body.template operator()<Widest>(columns.begin);
   if constexpr (Widest > 1) {
-    constexpr int next = WithThree && Widest == 4 ? 3 : Widest == 3 ? 2 : Widest / 2;
-    if (columns.begin < columns.end) for_each_strip<next, WithThree>(columns, body);
+    constexpr int next = Widest > Together ? Widest / 2 : Widest - 1;
+    if (columns.begin < columns.end) for_each_strip<next, Together>(columns, body);
   }
 }
 
