@@ -62,6 +62,29 @@ TYPED_TEST(Products, EqualDenseOnesWhateverTheFormAndTheDescriptor) {
   }
 }
 
+// Blocks of some sizes have loops of their own; others are cut into strips of rows.
+TYPED_TEST(Products, WithBlocksOfAnySizeEqualDenseOnes) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  const T alpha = make<T>(2, -1), beta = make<T>(3, 1);
+  for (const std::int64_t size : {3, 4, 5, 6, 7, 8, 9, 21}) {
+    const dense<T> model = random_matrix<T>(3 * size, 2 * size, 5, 6);
+    const std::vector<T> x = whole_numbers<T>(3 * size, 1), old = whole_numbers<T>(3 * size, 2);
+    for (const std::int32_t layout : {OZR_SPARSE_ROW_MAJOR, OZR_SPARSE_COLUMN_MAJOR}) {
+      const held_matrix<T, I> matrix(model, {storage_format::bsr, 0, layout, size});
+      for (const std::int32_t op : operations) {
+        SCOPED_TRACE(testing::Message() << matrix.how << ", blocks of " << size << ", operation " << op);
+        const dense<T> op_a = model.under(operation{op});
+        const std::vector<T> in(x.begin(), x.begin() + op_a.columns);
+        std::vector<T> y(old.begin(), old.begin() + op_a.rows);
+        const std::vector<T> expected = multiply(alpha, op_a, column(in), beta, column(y)).elements;
+        ASSERT_EQ((calls<T, I>::mv(op, alpha, matrix, general, in.data(), beta, y.data())), 0);
+        ASSERT_EQ(y, expected);
+      }
+    }
+  }
+}
+
 // A dense matrix in memory, with gaps that must keep what they hold.
 template <class T>
 struct laid_out {
@@ -124,7 +147,7 @@ TYPED_TEST(Products, WithDenseMatricesAreRightOrRefused) {
             } else if (is_coo && is_symmetric && !is_square) {
               expected = OZR_SPARSE_INVALID;
             }
-            for (const std::int64_t columns : {1, 3}) {
+            for (const std::int64_t columns : {1, 7}) {
               const dense<T> x = random_matrix<T>(op_a.columns, columns, 2, 4),
                              old = random_matrix<T>(op_a.rows, columns, 2, 5);
               const laid_out<T> in(x, layout);

@@ -168,6 +168,71 @@ void multiply_small_blocks(const dense_product<T, I>& p, int64_t begin, int64_t 
   a.blocks_by_columns ? add_up.template operator()<true>() : add_up.template operator()<false>();
 }
 
+// The same for blocks of any size. Some of their rows are added up side by side, or each product would wait for the sum
+// of those before it.
+template <class T, class I>
+void multiply_blocks(const dense_product<T, I>& p, int64_t begin, int64_t end) {
+  const operand<T, I>& a = p.a;
+  const int64_t n = a.block_size;
+  const auto multiply_rows = [&]<bool ByColumns>() {
+    const ozr::sparse::block_steps steps(n, ByColumns);
+    for (int64_t row = begin; row < end; ++row) {
+      spblas::for_each_strip<8>({0, n}, [&]<int N>(int64_t first) {
+        using strip = spblas::strip<T, N, ByColumns>;
+        spblas::strip_sum<T, strip> sum, result;
+        for (int64_t q = a.begin(row), last = a.end(row); q < last; ++q) {
+          const T* const block = a.values + q * a.entry_size + first * steps.row;
+          const T* const x = p.in + a.column(q) * n;
+          __builtin_prefetch(block + prefetched_ahead);
+          for (int64_t c = 0; c < n; ++c) sum.add(x[c], strip::load(block + c * steps.column, steps.row));
+        }
+        T* const y = p.out + row * n + first;
+        result.add_scaled(p.alpha, sum.total());
+        if (p.beta != T(0)) result.add_scaled(p.beta, strip::load(y, 1));
+        result.total().store(y, 1);
+      });
+    }
+  };
+  a.blocks_by_columns ? multiply_rows.template operator()<true>()
+                      : multiply_rows.template operator()<false>();
+}
+
+// Adds factor op(block) from for some blocks of n by n elements. ByColumns tells how these lie in op(block); `forward`,
+// from which end of `from` the sums begin.
+template <bool ByColumns, class T, class ForEachProduct>
+void add_blocks(int64_t n, T* to, T factor, bool forward, const ForEachProduct& for_each_product) {
+  const ozr::sparse::block_steps steps(n, ByColumns);
+  spblas::for_each_strip<8>({0, n}, [&]<int N>(int64_t first) {
+    using strip = spblas::strip<T, N, ByColumns>;
+    spblas::strip_sum<T, strip> sum;
+    sum.add_scaled(T(1), strip::load(to + first, 1));
+    for_each_product([&](const T* block, const T* from) {
+      for (int64_t k = 0; k < n; ++k) {
+        const int64_t c = forward ? k : n - 1 - k;
+        sum.add(factor * from[c], strip::load(block + steps.at(first, c), steps.row));
+      }
+    });
+    sum.total().store(to + first, 1);
+  });
+}
+
+// out := alpha transpose(A) in + beta out. Takes all lines.
+template <bool ByColumns, class T, class I>
+[[gnu::flatten]] void multiply_transposed_blocks(const dense_product<T, I> p) {
+  const operand<T, I>& a = p.a;
+  const int64_t n = a.block_size;
+  if (p.beta != T(1))
+    for (int64_t i = 0; i < a.width * n; ++i) p.out[i] = p.beta == T(0) ? T(0) : p.beta * p.out[i];
+  for (int64_t row = 0; row < a.lines; ++row) {
+    for (int64_t q = a.begin(row), end = a.end(row); q < end; ++q) {
+      const T* const block = a.values + q * a.entry_size;
+      __builtin_prefetch(block + prefetched_ahead);
+      add_blocks<!ByColumns>(n, p.out + a.column(q) * n, p.alpha, true,
+                             [&](const auto& add) { add(block, p.in + row * n); });
+    }
+  }
+}
+
 // The same for single elements. Long rows are added up in four places, or each product would wait for the sum of those
 // before it. The sums of short ones are formed at the same time anyway.
 template <class T, class I>
@@ -208,14 +273,20 @@ void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end)
   beta == T(0) ? multiply_rows.template operator()<false>() : multiply_rows.template operator()<true>();
 }
 
-// False when blocks have another size, or the product is of another kind.
+// False when the product is of another kind, or scatters single elements.
 template <class T, class I>
 bool multiply_by_size(const dense_product<T, I>& p, int64_t begin, int64_t end) {
-  const bool is_plain = p.how.op == ozr::operation::plain && p.how.type == matrix_type::general;
-  if (!is_plain || p.columns != 1 || p.by_rows) return false;
+  const bool conjugated = ozr::is_complex<T> && conjugates(p.how.op);
+  if (p.how.type != matrix_type::general || conjugated || p.columns != 1 || p.by_rows) return false;
+  if (transposes(p.how.op)) {
+    if (p.a.block_size == 1) return false;
+    p.a.blocks_by_columns ? multiply_transposed_blocks<true>(p) : multiply_transposed_blocks<false>(p);
+    return true;
+  }
+  if (p.a.block_size == 1) return multiply_elements(p, begin, end), true;
+  // Here the compiler makes nothing good of small complex blocks.
+  if (ozr::is_complex<T> && p.a.blocks_by_columns) return multiply_blocks(p, begin, end), true;
   switch (p.a.block_size) {
-    case 1:
-      return multiply_elements(p, begin, end), true;
     case 2:
       return multiply_small_blocks<2>(p, begin, end), true;
     case 3:
@@ -229,7 +300,7 @@ bool multiply_by_size(const dense_product<T, I>& p, int64_t begin, int64_t end) 
     case 8:
       return multiply_small_blocks<8>(p, begin, end), true;
     default:
-      return false;
+      return multiply_blocks(p, begin, end), true;
   }
 }
 
