@@ -59,10 +59,10 @@ struct dense_product {
 template <class T, class I, class Matrix = operand<T, I>>
 struct dense_solve {
   Matrix a;
-  interpretation how;
-  bool by_rows;
+  interpretation how = {};
+  bool by_rows = false;
   T* y;
-  std::int64_t ld_y;
+  std::int64_t ld_y = 0;
   T* block = nullptr;
 };
 
@@ -70,8 +70,6 @@ template <class T, class I>
 using csr_product = dense_product<T, I, csr_rows<T, I>>;
 template <class T, class I>
 using csr_solve = dense_solve<T, I, csr_rows<T, I>>;
-template <class T, class I>
-using bsr_solve = dense_solve<T, I, bsr_rows<T, I>>;
 template <class T, class I>
 using entry_product = dense_product<T, I, entry_list<T, I>>;
 template <class T, class I>
@@ -300,7 +298,6 @@ struct product_around_dense {
   X(dense_solve, a) \
   X(csr_product, a) \
   X(csr_solve, a) \
-  X(bsr_solve, a) \
   X(entry_product, a) \
   X(entry_solve, a) \
   X(diagonal_product, a) \

@@ -55,12 +55,6 @@ struct csr_rows {
   const I *col_index, *row_start, *row_end;
 };
 
-// Sizes count blocks. These are stored as dense operands are: by rows with base 0, by columns with base 1.
-template <class T, class I>
-struct bsr_rows : csr_rows<T, I> {
-  std::int64_t block_size;
-};
-
 // Entries in any order.
 template <class T, class I>
 struct entry_list {

@@ -8,7 +8,7 @@
 namespace ozr::spblas {
 namespace {
 
-// A matrix as products read it. The values of the first row come first, whatever its start says.
+// A matrix as kernels read it. The values of the first row come first, whatever its start says.
 template <class T, class I>
 sparse::operand<T, I> block_rows(I m, I k, I lb, const matrix_case& of, const T* values, const I* columns,
                                  const I* start, const I* end) {
@@ -29,13 +29,10 @@ void multiply(operation op, const matrix_case& of, sparse::dense_product<T, I> p
 }
 
 template <class T, class I>
-void solve(operation op, I m, I n, I lb, const matrix_case& of, const T* values, const I* columns,
-           const I* start, const I* end, T* c, I ldc) {
+void solve(operation op, const matrix_case& of, std::int64_t columns, sparse::dense_solve<T, I> s) {
   if (of.is_identity()) return;
-  core::run(
-      sparse::bsr_solve<T, I>{
-          {{m, m, !of.zero_based, values, columns, start, end}, lb}, read(op, of), of.zero_based, c, ldc},
-      0, n);
+  s.how = read(op, of);
+  core::run(s, 0, columns);
 }
 
 }  // namespace
@@ -80,7 +77,7 @@ void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, c
   const dense_lines<T> out = vector_lines(y, std::int64_t{m} * lb);
   if (alpha == T(0)) return scale(out, alpha);
   load_scaled(out, alpha, vector_lines(x, out.length));
-  solve(op, m, I(1), lb, of, values, columns, start, end, y, I(1));
+  solve<T, I>(op, of, 1, {.a = block_rows(m, m, lb, of, values, columns, start, end), .y = y});
 }
 
 template <class T, class I>
@@ -90,7 +87,11 @@ void bsr_sm(operation op, I m, I n, I lb, T alpha, matrix_case of, const T* valu
   const std::int64_t rows = std::int64_t{m} * lb;
   load_scaled(matrix_lines(c, rows, n, ldc, of.zero_based), alpha,
               matrix_lines(b, rows, n, ldb, of.zero_based));
-  solve(op, m, n, lb, of, values, columns, start, end, c, ldc);
+  solve<T, I>(op, of, n,
+              {.a = block_rows(m, m, lb, of, values, columns, start, end),
+               .by_rows = of.zero_based,
+               .y = c,
+               .ld_y = ldc});
 }
 
 }  // namespace

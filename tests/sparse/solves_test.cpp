@@ -74,6 +74,31 @@ TYPED_TEST(Solves, InvertTheTriangleThatIsNamedOrAreRefused) {
   }
 }
 
+TYPED_TEST(Solves, WithBlocksOfAnySize) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::index;
+  for (const std::int64_t size : {3, 7, 8, 9, 21}) {
+    const std::int64_t n = 3 * size;
+    const dense<T> model = dominant_matrix<T>(n, n, 5);
+    const std::vector<T> solution = whole_numbers<T>(n, 1);
+    for (const std::int32_t base : {0, 1}) {
+      const form how = {storage_format::bsr, base, base == 0 ? OZR_SPARSE_ROW_MAJOR : OZR_SPARSE_COLUMN_MAJOR,
+                        size};
+      const held_matrix<T, I> matrix(model, how);
+      for (const std::int32_t fill : {OZR_SPARSE_LOWER, OZR_SPARSE_UPPER}) {
+        const ozr_sparse_descriptor read = {OZR_SPARSE_TRIANGULAR, fill, OZR_SPARSE_STORED_DIAGONAL};
+        for (const std::int32_t op : operations) {
+          SCOPED_TRACE(testing::Message()
+                       << how << ", blocks of " << size << ", fill " << fill << ", operation " << op);
+          std::vector<T> y = product(divisor(model, read, how).under(operation{op}), solution);
+          ASSERT_EQ((calls<T, I>::trsv(op, T(1), matrix, read, y.data(), y.data())), 0);
+          ASSERT_TRUE(close(y, solution, tolerance<T>(n, 16)));
+        }
+      }
+    }
+  }
+}
+
 // Less is read of rows that are sorted. That mustn't change a bit, nor what comes of empty rows, of entries that stand
 // there twice, and of those that are missing on the diagonal.
 TYPED_TEST(Solves, GiveTheSameBitsForSortedRows) {

@@ -197,42 +197,6 @@ void multiply_blocks(const dense_product<T, I>& p, int64_t begin, int64_t end) {
                       : multiply_rows.template operator()<false>();
 }
 
-// Adds factor op(block) from for some blocks of n by n elements. ByColumns tells how these lie in op(block); `forward`,
-// from which end of `from` the sums begin.
-template <bool ByColumns, class T, class ForEachProduct>
-void add_blocks(int64_t n, T* to, T factor, bool forward, const ForEachProduct& for_each_product) {
-  const ozr::sparse::block_steps steps(n, ByColumns);
-  spblas::for_each_strip<8>({0, n}, [&]<int N>(int64_t first) {
-    using strip = spblas::strip<T, N, ByColumns>;
-    spblas::strip_sum<T, strip> sum;
-    sum.add_scaled(T(1), strip::load(to + first, 1));
-    for_each_product([&](const T* block, const T* from) {
-      for (int64_t k = 0; k < n; ++k) {
-        const int64_t c = forward ? k : n - 1 - k;
-        sum.add(factor * from[c], strip::load(block + steps.at(first, c), steps.row));
-      }
-    });
-    sum.total().store(to + first, 1);
-  });
-}
-
-// out := alpha transpose(A) in + beta out. Takes all lines.
-template <bool ByColumns, class T, class I>
-[[gnu::flatten]] void multiply_transposed_blocks(const dense_product<T, I> p) {
-  const operand<T, I>& a = p.a;
-  const int64_t n = a.block_size;
-  if (p.beta != T(1))
-    for (int64_t i = 0; i < a.width * n; ++i) p.out[i] = p.beta == T(0) ? T(0) : p.beta * p.out[i];
-  for (int64_t row = 0; row < a.lines; ++row) {
-    for (int64_t q = a.begin(row), end = a.end(row); q < end; ++q) {
-      const T* const block = a.values + q * a.entry_size;
-      __builtin_prefetch(block + prefetched_ahead);
-      add_blocks<!ByColumns>(n, p.out + a.column(q) * n, p.alpha, true,
-                             [&](const auto& add) { add(block, p.in + row * n); });
-    }
-  }
-}
-
 // The same for single elements. Long rows are added up in four places, or each product would wait for the sum of those
 // before it. The sums of short ones are formed at the same time anyway.
 template <class T, class I>
@@ -271,6 +235,42 @@ void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end)
     }
   };
   beta == T(0) ? multiply_rows.template operator()<false>() : multiply_rows.template operator()<true>();
+}
+
+// to := to + factor op(block) from, for some blocks of n by n elements. ByColumns tells how these lie in op(block), and
+// `forward` at which end of `from` the sums begin.
+template <bool ByColumns, class T, class ForEachProduct>
+void add_blocks(int64_t n, T* to, T factor, bool forward, const ForEachProduct& for_each_product) {
+  const ozr::sparse::block_steps steps(n, ByColumns);
+  spblas::for_each_strip<8>({0, n}, [&]<int N>(int64_t first) {
+    using strip = spblas::strip<T, N, ByColumns>;
+    spblas::strip_sum<T, strip> sum;
+    sum.add_scaled(T(1), strip::load(to + first, 1));
+    for_each_product([&](const T* block, const T* from) {
+      for (int64_t k = 0; k < n; ++k) {
+        const int64_t c = forward ? k : n - 1 - k;
+        sum.add(factor * from[c], strip::load(block + steps.at(first, c), steps.row));
+      }
+    });
+    sum.total().store(to + first, 1);
+  });
+}
+
+// out := alpha transpose(A) in + beta out for vectors and blocks of any size. Takes all lines.
+template <bool ByColumns, class T, class I>
+[[gnu::flatten]] void multiply_transposed_blocks(const dense_product<T, I> p) {
+  const operand<T, I>& a = p.a;
+  const int64_t n = a.block_size;
+  if (p.beta != T(1))
+    for (int64_t i = 0; i < a.width * n; ++i) p.out[i] = p.beta == T(0) ? T(0) : p.beta * p.out[i];
+  for (int64_t row = 0; row < a.lines; ++row) {
+    for (int64_t q = a.begin(row), end = a.end(row); q < end; ++q) {
+      const T* const block = a.values + q * a.entry_size;
+      __builtin_prefetch(block + prefetched_ahead);
+      add_blocks<!ByColumns>(n, p.out + a.column(q) * n, p.alpha, true,
+                             [&](const auto& add) { add(block, p.in + row * n); });
+    }
+  }
 }
 
 // False when the product is of another kind, or scatters single elements.

@@ -153,6 +153,65 @@ void solve_vector(const dense_solve<T, I>& s) {
   s.how.lower ? solve_transposed<false>(s, s.y) : solve_transposed<true>(s, s.y);
 }
 
+// Solves with a triangle of elements in blocks, and one right-hand side. Blocks beside the diagonal count as a whole.
+// ByColumns tells how the blocks of op(A) lie.
+template <bool Transposed, bool ByColumns, class T, class I>
+[[gnu::flatten]] void solve_by_blocks(const dense_solve<T, I> s) {
+  const operand<T, I>& a = s.a;
+  const int64_t n = a.block_size;
+  const ozr::sparse::block_steps steps(n, ByColumns);
+  const bool lower = s.how.lower, forward = lower != Transposed;
+  const auto place = [=](int64_t step, int64_t count) { return forward ? step : count - 1 - step; };
+
+  const auto subtract = [&](T* to, const auto& for_each_product) {
+    add_blocks<ByColumns>(n, to, T(-1), forward, for_each_product);
+  };
+  for (int64_t k = 0; k < a.lines; ++k) {
+    const int64_t row = place(k, a.lines);
+    T* const own = s.y + row * n;
+    const int64_t begin = a.begin(row), end = a.end(row);
+    int64_t first_own = end, behind_own = end;  // sorted rows have one block on the diagonal
+    for (int64_t p = begin; p < end; ++p) {
+      if (a.column(p) != row) continue;
+      first_own = std::min(first_own, p);
+      behind_own = p + 1;
+    }
+    const auto for_each_beside = [&](const auto& visit) {
+      for (int64_t p = begin; p < end; ++p) {
+        const int64_t column = a.column(p);
+        if (lower ? column < row : column > row) visit(a.values + p * a.entry_size, s.y + column * n);
+      }
+    };
+    const auto for_each_own = [&](const auto& visit) {
+      for (int64_t p = first_own; p < behind_own; ++p)
+        if (a.column(p) == row) visit(a.values + p * a.entry_size);
+    };
+
+    if (!Transposed) subtract(own, for_each_beside);
+    for (int64_t i = 0; i < n; ++i) {
+      const int64_t r = place(i, n);
+      T diagonal(0);
+      for_each_own([&](const T* block) { diagonal += block[steps.at(r, r)]; });
+      const T solved = own[r] = s.how.unit ? own[r] : own[r] / diagonal;
+      for_each_own([&](const T* block) {
+        for (int64_t c = forward ? r + 1 : 0, last = forward ? n : r; c < last; ++c)
+          own[c] -= block[steps.at(c, r)] * solved;
+      });
+    }
+    if (!Transposed) continue;
+    for_each_beside([&](const T* block, T* y) { subtract(y, [&](const auto& add) { add(block, own); }); });
+  }
+}
+
+template <class T, class I>
+void solve_by_blocks(const dense_solve<T, I>& s) {
+  if (transposes(s.how.op)) {
+    s.a.blocks_by_columns ? solve_by_blocks<true, false>(s) : solve_by_blocks<true, true>(s);
+  } else {
+    s.a.blocks_by_columns ? solve_by_blocks<false, true>(s) : solve_by_blocks<false, false>(s);
+  }
+}
+
 template <class T, class I>
 void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   if (s.block) {
@@ -161,8 +220,8 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   }
   // Only where there is no other column: what a column gets mustn't depend on how they are shared out.
   const bool conjugated = ozr::is_complex<T> && conjugates(s.how.op);
-  if (s.a.block_size == 1 && s.how.type == matrix_type::triangular && !conjugated && !s.by_rows && end == 1)
-    return solve_vector(s);
+  if (s.how.type == matrix_type::triangular && !conjugated && !s.by_rows && end == 1)
+    return s.a.block_size == 1 ? solve_vector(s) : solve_by_blocks(s);
   const spblas::request ask = spblas::request_of(s.how, s.by_rows);
   const int64_t order = s.a.lines * s.a.block_size;
   const auto run = [&](const auto& matrix) {
