@@ -198,9 +198,10 @@ void multiply_blocks(const dense_product<T, I>& p, int64_t begin, int64_t end) {
 }
 
 // The same for single elements. Long rows are added up in four places, or each product would wait for the sum of those
-// before it. The sums of short ones are formed at the same time anyway.
+// before it. The sums of short ones are formed at the same time anyway, but take up to a fifth longer where the loops lie
+// badly: code before them mustn't move them.
 template <class T, class I>
-void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end) {
+[[gnu::aligned(64)]] void multiply_elements(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   constexpr int64_t long_row = 8;
   // Written elements could be parts of the record, as far as the compiler knows. It would load them again for each row.
   const T *const values = p.a.values, *const x = p.in - p.a.base;
