@@ -63,7 +63,7 @@ TYPED_TEST(Trig, EveryKindAndLengthGivesItsSumsAndTakesThemBack) {
 }
 
 TYPED_TEST(Trig, WhatCannotBePreparedSaysSoAndTransformsNothing) {
-  std::vector<TypeParam> reals(this->real_count(OZR_PDETT_SINE, 17)), line{1, 2, 3};
+  std::vector<TypeParam> reals(this->real_count(OZR_PDETT_SINE, 211)), line{1, 2, 3};
   const std::pair<int, int64_t> invalid[] = {{0, 4}, {6, 4}, {1, 0}, {2, -1}, {4, 7}, {5, 7}, {3, INT64_MAX}};
   for (const auto& [kind, length] : invalid) {
     EXPECT_EQ(this->real_count(kind, length), -1);
@@ -75,9 +75,9 @@ TYPED_TEST(Trig, WhatCannotBePreparedSaysSoAndTransformsNothing) {
   EXPECT_EQ(line, (std::vector<TypeParam>{1, 2, 3}));
 
   const ozr_core::allocation_watch watch(1);
-  this->prepare(OZR_PDETT_SINE, 17, &this->handle, this->integers, reals.data(), &this->status);
+  this->prepare(OZR_PDETT_SINE, 211, &this->handle, this->integers, reals.data(), &this->status);
   EXPECT_EQ(this->status, 2);
-  this->prepare(OZR_PDETT_SINE, 17, &this->handle, this->integers, reals.data(), &this->status);
+  this->prepare(OZR_PDETT_SINE, 211, &this->handle, this->integers, reals.data(), &this->status);
   EXPECT_EQ(this->status, 0);
   EXPECT_EQ(watch.live_blocks(), 0);
 }

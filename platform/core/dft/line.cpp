@@ -14,19 +14,26 @@ namespace ozr_core {
 namespace {
 
 constexpr int factors[] = {8, 4, 2, 3, 5, 7, 11, 13};
+// Larger primes share a pass. Beyond the largest a convolution takes no more time.
+constexpr int first_prime = 17, largest_prime = 199;
 
 // By which the next pass divides the length; 0 when no pass can.
 int factor_of(int64_t length) {
   for (const int factor : factors)
     if (length % factor == 0) return factor;
-  return 0;
+  for (int factor = first_prime; factor * factor <= length && factor <= largest_prime; factor += 2)
+    if (length % factor == 0) return factor;
+  return length > 1 && length <= largest_prime ? static_cast<int>(length) : 0;
 }
 
 // 0 for a length that needs no convolution.
 int64_t convolution_length(int64_t length) {
   int64_t rest = length;
   while (const int factor = factor_of(rest)) rest /= factor;
-  return rest == 1 ? 0 : std::bit_ceil(static_cast<uint64_t>(2 * length - 1));
+  if (rest == 1) return 0;
+  // A multiple of a power of two by 8 to 16, all of which have passes.
+  const int64_t least = 2 * length - 1, step = std::bit_floor(static_cast<uint64_t>(least)) / 8;
+  return (least + step - 1) / step * step;
 }
 
 template <bool forward, class R>
@@ -194,6 +201,83 @@ void split_line(int64_t part_length, const std::complex<R>* roots, const std::co
   }
 }
 
+// For each larger prime, the powers of a number that run through all residues but 0, and on from the start for
+// as many results as are summed up at once.
+struct residue_powers {
+  static_assert(largest_prime < 256);
+  static constexpr int most_results = 16;
+  uint8_t of[largest_prime + 1][largest_prime + most_results] = {};
+
+  constexpr residue_powers() {
+    for (int prime = first_prime; prime <= largest_prime; prime += 2) {
+      uint8_t* const powers = of[prime];
+      for (int base = 2, count = 0; base < prime && count != prime - 1; ++base) {
+        int power = 1;
+        for (count = 0; count < prime && (count == 0 || power > 1); power = power * base % prime)
+          powers[count++] = power;
+      }
+      std::copy_n(powers, most_results, powers + prime - 1);
+    }
+  }
+};
+constexpr residue_powers powers;
+
+// The same for a larger prime number of parts, by the sums of the butterfly. With terms and results in the order
+// of powers, term q counts in result r by root q + r: neighbouring results take neighbouring roots.
+template <bool forward, class R>
+void split_prime(int parts, int64_t lines, int64_t part_length, const std::complex<R>* roots,
+                 const std::complex<R>* source, std::complex<R>* target) {
+  using one = neighbours<R, 1>;
+  // Sum and difference of opposite terms, or the cosine and the sine that multiply them.
+  using two = neighbours<R, 2>;
+  constexpr int width = 32 / sizeof(two), registers = 8, results = registers * width;
+  typedef R vector __attribute__((vector_size(32)));
+  static_assert(results <= powers.most_results);
+
+  const int64_t distance = lines * part_length;
+  const int pairs = parts / 2;
+  const uint8_t* const order = powers.of[parts];
+  two turns[largest_prime + results], terms[largest_prime / 2][width];
+  for (int q = 0; q < parts - 1 + results; ++q) {
+    const std::complex<R> root = turned<forward>(roots[order[q] * distance]);
+    turns[q].values = typename two::vector{root.real(), root.real(), root.imag(), root.imag()};
+  }
+  const auto split_line = [&](int64_t start, const std::complex<R>* from, std::complex<R>* to) {
+    const one first = one::load(from);
+    one all = first;
+    for (int q = 0; q < pairs; ++q) {
+      const one a = one::load(from + order[q] * distance),
+                b = one::load(from + (parts - order[q]) * distance);
+      const one sum = a + b, difference = (a - b).times_i();
+      all = all + sum;
+      for (two& copy : terms[q]) copy = {__builtin_shufflevector(sum.values, difference.values, 0, 1, 2, 3)};
+    }
+    all.store(to);
+    for (int r = 0; r < pairs; r += results) {
+      vector totals[registers] = {};
+      for (int q = 0; q < pairs; ++q) {
+        for (int k = 0; k < registers; ++k) {
+          vector term, turn;
+          std::memcpy(&term, terms[q], sizeof(vector));
+          std::memcpy(&turn, &turns[r + q + k * width], sizeof(vector));
+          totals[k] += term * turn;
+        }
+      }
+      one sums[results][2];
+      std::memcpy(sums, totals, sizeof(sums));
+      for (int k = 0; k < std::min(results, pairs - r); ++k) {
+        const one along = first + sums[k][0], across = sums[k][1];
+        const int up = order[r + k], down = parts - up;
+        (twiddles<forward, R, 1>(roots + up * start) * (along + across)).store(to + up * lines);
+        (twiddles<forward, R, 1>(roots + down * start) * (along - across)).store(to + down * lines);
+      }
+    }
+  };
+  for (int64_t start = 0; start < distance; start += lines)
+    for (int64_t line = start; line < start + lines; ++line)
+      split_line(start, source + line, target + (parts - 1) * start + line);
+}
+
 template <bool forward, int parts, class R>
 void run_pass(int64_t lines, int64_t part_length, const std::complex<R>* roots, const std::complex<R>* source,
               std::complex<R>* target) {
@@ -224,6 +308,7 @@ void run_passes(int64_t length, const std::complex<R>* roots, const std::complex
        ...);
     }
     (std::make_index_sequence<std::size(factors)>());
+    if (parts >= first_prime) split_prime<forward>(parts, lines, part_length, roots, source, to);
     source = to;
     lines *= parts;
   }

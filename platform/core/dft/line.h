@@ -15,9 +15,9 @@ std::complex<R> half_turns(int64_t numerator, int64_t denominator) {
   return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
 }
 
-// Splits the length into factors up to 13, and makes one pass over the line for each. Any other length
-// becomes a cyclic convolution, whose length is a power of two. The tables belong to the caller, so a
-// transform costs next to nothing to make.
+// Makes a pass over the line for each factor of its length. A length with a prime factor above 199 becomes a
+// cyclic convolution, whose length has small factors. The tables belong to the caller, so a transform costs next
+// to nothing to make.
 template <class R>
 class line_transform {
  public:
