@@ -11,8 +11,8 @@ namespace ozr {
 struct dft_node;
 
 // Transforms one line. The workspace is as large as the node says. Source and destination may be the same. With
-// the root of real data, one side has `length` real elements and the other `half_length` complex ones, for which
-// both have room.
+// the root of real data, one side has `length` real elements and the other `half_length` complex ones, and the
+// destination has room for either.
 using dft_line_function = std::int32_t(const void* source, void* destination, const dft_node* line,
                                        void* workspace);
 

@@ -54,6 +54,12 @@ int32_t share_work(const dft_node& root, int64_t most_parts, const Work& work) {
   return failed;
 }
 
+// Whether a line's elements crowd into few places of a cache of 32 KiB. They leave it before the next line finds
+// its own beside them.
+bool crowds(int64_t elements, int64_t bytes_apart) {
+  return bytes_apart % 512 == 0 && elements * bytes_apart > 1 << 15;
+}
+
 // All lines along one dimension. Real data come from or go to the first one.
 template <class R, bool forward, class From, class To>
 int32_t transform_lines(const dft_node& root, const dft_node& along, const From* from,
@@ -64,26 +70,52 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
   const int64_t stored = real ? along.half_length : n;  // the rest is a mirror image
   const int64_t lines = (real ? root.half_elements : root.elements) / stored;
   const R scale = static_cast<R>(forward ? along.forward_scale : along.backward_scale);
+  const int64_t from_step = from_strides[axis], to_step = to_strides[axis];
+  // Elements that follow one another need no copy, but real results would lack room.
+  const bool reads = from_step == 1, writes = to_step == 1 && scale == 1 && std::is_same_v<From, To>;
+  const int64_t loaded = reads ? 0 : std::is_same_v<From, R> ? n : stored;
+  const int64_t kept = writes ? 0 : std::is_same_v<To, R> ? n : stored;
+  // Lines that crowd are copied with their neighbours, a few elements of each in turn.
+  const bool crowded = crowds(n, from_step * sizeof(From)) || crowds(n, to_step * sizeof(To));
+  constexpr int64_t neighbours = 128 / sizeof(std::complex<R>), few = 8;
+  const int64_t chunk = crowded ? few : n;
   return share_work(root, lines, [&](int64_t part, int64_t parts) -> int32_t {
-    const workspace<std::complex<R>> line(stored);
-    const workspace<std::byte> work(static_cast<int64_t>(along.workspace_bytes));
-    if (!line || !work) return OZR_DFT_NO_MEMORY;
-    std::complex<R>* const values = line.data();
     const range own = share(part, parts, lines);
-    for (int64_t i = own.begin; i < own.end; ++i) {
-      int64_t from_start = 0, to_start = 0, rest = i;
-      for (const dft_node* other = &root; other; other = other->next) {
-        if (other == &along) continue;
-        const int64_t count = real ? other->half_length : other->length;
-        from_start += rest % count * from_strides[other->index];
-        to_start += rest % count * to_strides[other->index];
-        rest /= count;
+    const int64_t together = crowded ? std::min(neighbours, own.end - own.begin) : 1;
+    const int64_t distance = stored + neighbours;  // or the copies would crowd
+    const workspace<std::complex<R>> values(together * distance);
+    const workspace<std::byte> work(static_cast<int64_t>(along.workspace_bytes));
+    if (!values || !work) return OZR_DFT_NO_MEMORY;
+    for (int64_t first = own.begin; first < own.end; first += together) {
+      const int64_t count = std::min(together, own.end - first);
+      const From* sources[neighbours];
+      To* targets[neighbours];
+      for (int64_t j = 0; j < count; ++j) {
+        sources[j] = from;
+        targets[j] = to;
+        int64_t rest = first + j;
+        for (const dft_node* other = &root; other; other = other->next) {
+          if (other == &along) continue;
+          const int64_t length = real ? other->half_length : other->length;
+          sources[j] += rest % length * from_strides[other->index];
+          targets[j] += rest % length * to_strides[other->index];
+          rest /= length;
+        }
       }
-      load(from + from_start, from_strides[axis], std::is_same_v<From, R> ? n : stored,
-           reinterpret_cast<From*>(values));
-      if (const int32_t status = run(values, values, &along, work.data())) return status;
-      store(reinterpret_cast<const To*>(values), std::is_same_v<To, R> ? n : stored, scale, to + to_start,
-            to_strides[axis]);
+      for (int64_t i = 0; i < loaded; i += chunk)
+        for (int64_t j = 0; j < count; ++j)
+          load(sources[j] + i * from_step, from_step, std::min(chunk, loaded - i),
+               reinterpret_cast<From*>(&values[j * distance]) + i);
+      for (int64_t j = 0; j < count; ++j) {
+        void* const line = &values[j * distance];
+        const int32_t status =
+            run(reads ? sources[j] : line, writes ? targets[j] : line, &along, work.data());
+        if (status != 0) return status;
+      }
+      for (int64_t i = 0; i < kept; i += chunk)
+        for (int64_t j = 0; j < count; ++j)
+          store(reinterpret_cast<const To*>(&values[j * distance]) + i, std::min(chunk, kept - i), scale,
+                targets[j] + i * to_step, to_step);
     }
     return 0;
   });

@@ -147,8 +147,8 @@ std::vector<complex> sums(const std::vector<complex>& data, const std::vector<st
 }
 
 TEST(FftCompute, ComplexDataOfAnyShapeGoForthAndBack) {
-  for (const std::vector<std::int64_t>& lengths :
-       std::vector<std::vector<std::int64_t>>{{1}, {8}, {60}, {91}, {37}, {6, 5}, {4, 3, 5}, {17, 2, 2}}) {
+  for (const std::vector<std::int64_t>& lengths : std::vector<std::vector<std::int64_t>>{
+           {1}, {8}, {60}, {91}, {37}, {6, 5}, {4, 3, 5}, {17, 2, 2}, {32, 66}}) {
     Descriptor descriptor(double_precision, OZR_DFT_COMPLEX, lengths);
     ASSERT_EQ(ozr_dft_commit_node_d_c2c_md_omp(descriptor.root()), 0);
     const std::int64_t n = descriptor->elements;
