@@ -8,6 +8,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "common/share.h"
 #include "common/workspace.h"
 
 namespace ozr_core {
@@ -85,8 +86,11 @@ struct twiddles {
   vector real, imaginary;
 
   twiddles() = default;
+  explicit twiddles(std::complex<R> root)
+      : real(root.real() - vector{}),
+        imaginary(neighbours<R, count>::template negated<forward>(root.imag() - vector{})) {}
   // The second neighbour's root lies `step` behind the first one's.
-  explicit twiddles(const std::complex<R>* root, int64_t step = 0) {
+  twiddles(const std::complex<R>* root, int64_t step) {
     const auto first = neighbours<R, 1>::load(root).values,
                second = neighbours<R, 1>::load(root + step).values;
     [&]<size_t... k>(std::index_sequence<k...>) {
@@ -153,28 +157,30 @@ template <bool forward, int parts, class Terms, class R>
   }
 }
 
-// Turns `lines` interleaved transforms into `parts` times as many of `part_length`. Interleaved lines share
-// their roots, so `width` of them go at once. With a part length of 1 the target may be the source.
+// Turns `lines` interleaved transforms into `parts` times as many of `part_length`, of which this makes its own.
+// Interleaved lines share their roots, so `width` of them go at once. With a part length of 1 the target may be
+// the source.
 template <bool forward, int parts, int width, class R>
-void split(int64_t lines, int64_t part_length, const std::complex<R>* roots, const std::complex<R>* source,
-           std::complex<R>* target) {
+void split(ozr::range own, int64_t lines, int64_t part_length, const std::complex<R>* roots,
+           const std::complex<R>* source, std::complex<R>* target) {
   const int64_t distance = lines * part_length;
   std::complex<R> turns[parts];
   for (int q = 0; q < parts; ++q) turns[q] = turned<forward>(roots[q * distance]);
 
   const auto split_element = [&](int64_t start, const auto& twist) {
-    for (int64_t line = 0; line < lines; line += width) {
+    for (int64_t line = own.begin; line < own.end; line += width) {
       neighbours<R, width> terms[parts];
       for (int q = 0; q < parts; ++q) terms[q] = terms[q].load(source + start + q * distance + line);
       butterfly<forward>(terms, turns);
       twist(terms);
+#pragma GCC unroll 16  // or the terms go through memory
       for (int q = 0; q < parts; ++q) terms[q].store(target + parts * start + q * lines + line);
     }
   };
   split_element(0, [](auto&) {});
   for (int64_t start = lines; start < distance; start += lines) {
     twiddles<forward, R, width> turning[parts];
-    for (int q = 1; q < parts; ++q) turning[q] = twiddles<forward, R, width>(roots + q * start);
+    for (int q = 1; q < parts; ++q) turning[q] = twiddles<forward, R, width>(roots[q * start]);
     split_element(start, [&](auto& terms) {
       for (int q = 1; q < parts; ++q) terms[q] = turning[q] * terms[q];
     });
@@ -268,8 +274,8 @@ void split_prime(int parts, int64_t lines, int64_t part_length, const std::compl
       for (int k = 0; k < std::min(results, pairs - r); ++k) {
         const one along = first + sums[k][0], across = sums[k][1];
         const int up = order[r + k], down = parts - up;
-        (twiddles<forward, R, 1>(roots + up * start) * (along + across)).store(to + up * lines);
-        (twiddles<forward, R, 1>(roots + down * start) * (along - across)).store(to + down * lines);
+        (twiddles<forward, R, 1>(roots[up * start]) * (along + across)).store(to + up * lines);
+        (twiddles<forward, R, 1>(roots[down * start]) * (along - across)).store(to + down * lines);
       }
     }
   };
@@ -286,11 +292,9 @@ void run_pass(int64_t lines, int64_t part_length, const std::complex<R>* roots, 
     if (lines == 1 && part_length % 2 == 0)
       return split_line<forward, parts>(part_length, roots, source, target);
   }
-  if (lines % widest == 0) {
-    split<forward, parts, widest>(lines, part_length, roots, source, target);
-  } else {
-    split<forward, parts, 1>(lines, part_length, roots, source, target);
-  }
+  const int64_t whole = lines / widest * widest;
+  if (whole > 0) split<forward, parts, widest>({0, whole}, lines, part_length, roots, source, target);
+  if (whole < lines) split<forward, parts, 1>({whole, lines}, lines, part_length, roots, source, target);
 }
 
 // Stockham's order: the passes write to the work array and to the target in turn, and nothing is left
