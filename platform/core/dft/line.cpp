@@ -16,7 +16,7 @@ namespace {
 
 constexpr int factors[] = {8, 4, 2, 3, 5, 7, 11, 13};
 // Larger primes share a pass. Beyond the largest a convolution takes no more time.
-constexpr int first_prime = 17, largest_prime = 199;
+constexpr int first_prime = 17, largest_prime = 113;
 
 // By which the next pass divides the length; 0 when no pass can.
 int factor_of(int64_t length) {

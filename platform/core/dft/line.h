@@ -15,9 +15,9 @@ std::complex<R> half_turns(int64_t numerator, int64_t denominator) {
   return {static_cast<R>(std::cos(angle)), static_cast<R>(-std::sin(angle))};
 }
 
-// Makes a pass over the line for each factor of its length. A length with a prime factor above 199 becomes a
-// cyclic convolution, whose length has small factors. The tables belong to the caller, so a transform costs next
-// to nothing to make.
+// Makes a pass over the line for each factor of its length. With a large prime among them the transform becomes a
+// cyclic convolution instead, whose length has small factors. The tables belong to the caller, so a transform
+// costs next to nothing to make.
 template <class R>
 class line_transform {
  public:
