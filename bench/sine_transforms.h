@@ -12,7 +12,7 @@
 // make(n, line) returns what transforms the places 1 to n - 1 of the line.
 template <class Make>
 bool measure_sines(Make make) {
-  for (const int64_t n : {128, 1000, 1024})
+  for (const int64_t n : {128, 1000, 1009, 1024})
     benchmark::RegisterBenchmark(("poisson/sine/" + std::to_string(n)).c_str(),
                                  [=](benchmark::State& state) {
                                    std::vector<double> values(n + 1), line(n + 1);

@@ -216,13 +216,13 @@ struct residue_powers {
 
   constexpr residue_powers() {
     for (int prime = first_prime; prime <= largest_prime; prime += 2) {
-      uint8_t* const powers = of[prime];
+      uint8_t* const sequence = of[prime];
       for (int base = 2, count = 0; base < prime && count != prime - 1; ++base) {
         int power = 1;
         for (count = 0; count < prime && (count == 0 || power > 1); power = power * base % prime)
-          powers[count++] = power;
+          sequence[count++] = power;
       }
-      std::copy_n(powers, most_results, powers + prime - 1);
+      std::copy_n(sequence, most_results, sequence + prime - 1);
     }
   }
 };
@@ -248,7 +248,9 @@ void split_prime(int parts, int64_t lines, int64_t part_length, const std::compl
     const std::complex<R> root = turned<forward>(roots[order[q] * distance]);
     turns[q].values = typename two::vector{root.real(), root.real(), root.imag(), root.imag()};
   }
-  const auto split_line = [&](int64_t start, const std::complex<R>* from, std::complex<R>* to) {
+  const auto split_element = [&](int64_t start, int64_t line, const auto& twisted) {
+    const std::complex<R>* const from = source + start + line;
+    std::complex<R>* const to = target + parts * start + line;
     const one first = one::load(from);
     one all = first;
     for (int q = 0; q < pairs; ++q) {
@@ -274,14 +276,16 @@ void split_prime(int parts, int64_t lines, int64_t part_length, const std::compl
       for (int k = 0; k < std::min(results, pairs - r); ++k) {
         const one along = first + sums[k][0], across = sums[k][1];
         const int up = order[r + k], down = parts - up;
-        (twiddles<forward, R, 1>(roots[up * start]) * (along + across)).store(to + up * lines);
-        (twiddles<forward, R, 1>(roots[down * start]) * (along - across)).store(to + down * lines);
+        twisted(up, along + across).store(to + up * lines);
+        twisted(down, along - across).store(to + down * lines);
       }
     }
   };
-  for (int64_t start = 0; start < distance; start += lines)
-    for (int64_t line = start; line < start + lines; ++line)
-      split_line(start, source + line, target + (parts - 1) * start + line);
+  for (int64_t line = 0; line < lines; ++line) split_element(0, line, [](int, one result) { return result; });
+  for (int64_t start = lines; start < distance; start += lines)
+    for (int64_t line = 0; line < lines; ++line)
+      split_element(start, line,
+                    [&](int q, one result) { return twiddles<forward, R, 1>(roots[q * start]) * result; });
 }
 
 template <bool forward, int parts, class R>
