@@ -290,7 +290,7 @@ TYPED_TEST_SUITE(FftFourSteps, ComplexTypes);
 
 TYPED_TEST(FftFourSteps, EveryMeetingPlaceGivesTheTransform) {
   using calls = four_step_calls<TypeParam>;
-  const ozr_core::tuned_answer short_lines("shortest line for four steps", 2);
+  const ozr_core::tuned_answer no_whole_lines("work bytes of whole lines", 0);
   for (const std::int64_t n : {20 * 23, 16 * 16, 8 * 9, 2 * 37}) {
     const auto data = random_numbers<TypeParam>(n, 1);
     const std::vector<complex> forward = sums({data.begin(), data.end()}, {n}, 1);
@@ -325,7 +325,7 @@ TYPED_TEST(FftFourSteps, EveryMeetingPlaceGivesTheTransform) {
 }
 
 TEST(FftFourSteps, ACallThatFindsTheBufferTakenBringsItsOwn) {
-  const ozr_core::tuned_answer short_lines("shortest line for four steps", 2);
+  const ozr_core::tuned_answer no_whole_lines("work bytes of whole lines", 0);
   Descriptor line(double_precision, OZR_DFT_COMPLEX, {60});
   ASSERT_EQ(ozr_dft_commit_node_d_c2c_1d_omp(line.root()), 0);
   const auto data = random_numbers<complex>(60, 1);

@@ -68,8 +68,9 @@ int32_t plan_four_steps(fft_node<R>& root) {
   free_four_steps(root);
   const bool plain =
       root.rank == 1 && root.domain == OZR_DFT_COMPLEX && root.strides[0] == 1 && root.strides[1] == 1;
-  constexpr int64_t first_length = 1 << 17;  // from here on whole lines fall out of the cache
-  if (!plain || root.length < tuned("shortest line for four steps", first_length)) return 0;
+  constexpr int64_t cached_bytes = 8 << 20;  // with a larger work array, whole lines fall out of the cache
+  const int64_t work_bytes = static_cast<int64_t>(root.workspace_bytes);
+  if (!plain || work_bytes <= tuned("work bytes of whole lines", cached_bytes)) return 0;
   const int64_t rows = rows_for(root.length), length = root.length / rows;
   if (rows < 2) return 0;
 
