@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "common/crowded_lines.h"
 #include "common/share.h"
 #include "common/workspace.h"
 #include "ozr/dft.h"
@@ -54,12 +55,6 @@ int32_t share_work(const dft_node& root, int64_t most_parts, const Work& work) {
   return failed;
 }
 
-// Whether a line's elements crowd into few places of a cache of 32 KiB. They leave it before the next line finds
-// its own beside them.
-bool crowds(int64_t elements, int64_t bytes_apart) {
-  return bytes_apart % 512 == 0 && elements * bytes_apart > 1 << 15;
-}
-
 // All lines along one dimension. Real data come from or go to the first one.
 template <class R, bool forward, class From, class To>
 int32_t transform_lines(const dft_node& root, const dft_node& along, const From* from,
@@ -75,21 +70,19 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
   const bool reads = from_step == 1, writes = to_step == 1 && scale == 1 && std::is_same_v<From, To>;
   const int64_t loaded = reads ? 0 : std::is_same_v<From, R> ? n : stored;
   const int64_t kept = writes ? 0 : std::is_same_v<To, R> ? n : stored;
-  // Lines that crowd are copied with their neighbours, a few elements of each in turn.
   const bool crowded = crowds(n, from_step * sizeof(From)) || crowds(n, to_step * sizeof(To));
-  constexpr int64_t neighbours = 128 / sizeof(std::complex<R>), few = 8;
-  const int64_t chunk = crowded ? few : n;
+  constexpr int64_t most = neighbours<std::complex<R>>;
   return share_work(root, lines, [&](int64_t part, int64_t parts) -> int32_t {
     const range own = share(part, parts, lines);
-    const int64_t together = crowded ? std::min(neighbours, own.end - own.begin) : 1;
-    const int64_t distance = stored + neighbours;  // or the copies would crowd
+    const int64_t together = crowded ? std::min(most, own.size()) : 1;
+    const int64_t distance = stored + most;  // or the copies would crowd
     const workspace<std::complex<R>> values(together * distance);
     const workspace<std::byte> work(static_cast<int64_t>(along.workspace_bytes));
     if (!values || !work) return OZR_DFT_NO_MEMORY;
     for (int64_t first = own.begin; first < own.end; first += together) {
       const int64_t count = std::min(together, own.end - first);
-      const From* sources[neighbours];
-      To* targets[neighbours];
+      const From* sources[most];
+      To* targets[most];
       for (int64_t j = 0; j < count; ++j) {
         sources[j] = from;
         targets[j] = to;
@@ -102,20 +95,20 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
           rest /= length;
         }
       }
-      for (int64_t i = 0; i < loaded; i += chunk)
-        for (int64_t j = 0; j < count; ++j)
-          load(sources[j] + i * from_step, from_step, std::min(chunk, loaded - i),
-               reinterpret_cast<From*>(&values[j * distance]) + i);
+      copy_together(count, loaded, [&](int64_t j, range part) {
+        load(sources[j] + part.begin * from_step, from_step, part.size(),
+             reinterpret_cast<From*>(&values[j * distance]) + part.begin);
+      });
       for (int64_t j = 0; j < count; ++j) {
         void* const line = &values[j * distance];
         const int32_t status =
             run(reads ? sources[j] : line, writes ? targets[j] : line, &along, work.data());
         if (status != 0) return status;
       }
-      for (int64_t i = 0; i < kept; i += chunk)
-        for (int64_t j = 0; j < count; ++j)
-          store(reinterpret_cast<const To*>(&values[j * distance]) + i, std::min(chunk, kept - i), scale,
-                targets[j] + i * to_step, to_step);
+      copy_together(count, kept, [&](int64_t j, range part) {
+        store(reinterpret_cast<const To*>(&values[j * distance]) + part.begin, part.size(), scale,
+              targets[j] + part.begin * to_step, to_step);
+      });
     }
     return 0;
   });

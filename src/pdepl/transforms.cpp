@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/core/pdett.h"
+#include "common/crowded_lines.h"
 #include "src/pdepl/lines.h"
 
 namespace ozr::pdepl {
@@ -45,8 +46,8 @@ class line_transformer {
         extension_(pair == ends::nn ? 0 : problem.extension<T>(along.through)),
         sets_known_points_(!is_extensible<T>(along.through)) {}
 
-  // Whether the core succeeded.
-  bool operator()(strided_line<T> line) const {
+  // Whether the core succeeded. Called for each line, it would take up to a tenth longer.
+  [[gnu::always_inline]] bool operator()(strided_line<T> line) const {
     if (pair_ != ends::pp) return transform_open(line);
     T *const even = problem_.work<T>(0), *const odd = problem_.work<T>(1);
     forward() ? split(line, even, odd) : load_modes(line, even, odd);
@@ -127,6 +128,39 @@ class line_transformer {
   bool sets_known_points_;  // the Dirichlet end of dn, and the copy at the end of a period
 };
 
+constexpr int copies = 2;  // the work array for lines that crowd
+
+// From copy to copy, or they would crowd, too.
+template <class T>
+std::int64_t copy_distance(std::int64_t points) {
+  return points + neighbours<T>;
+}
+
+template <class T>
+void transform_copies(const block& own, chunk_run& run, walk through, const line_transformer<T>& transform) {
+  const std::int64_t points = own.points(through.along), all = own.points(through.inner);
+  const range lines = run.lines();
+  for (std::int64_t outer = lines.begin; outer < lines.end; ++outer) {
+    for (std::int64_t inner = 0; inner < all; inner += neighbours<T>) {
+      const std::int64_t count = std::min(neighbours<T>, all - inner);
+      const auto line = [&](std::int64_t j) { return own.line<T>(through, outer, inner + j); };
+      const auto copy = [&](std::int64_t j) {
+        return strided_line<T>{own.work<T>(copies) + j * copy_distance<T>(points), 1};
+      };
+      const auto move = [&](const auto& from, const auto& to) {
+        copy_together(count, points, [&](std::int64_t j, range part) {
+          const strided_line<T> source = from(j), target = to(j);
+          for (std::int64_t i = part.begin; i < part.end; ++i) target[i] = source[i];
+        });
+      };
+      move(line, copy);
+      for (std::int64_t j = 0; j < count; ++j)
+        if (!transform(copy(j))) run.fail(outer);
+      move(copy, line);
+    }
+  }
+}
+
 template <class T>
 std::int64_t transform_lines(block problem, const axis& along, ends pair, direction way) {
   const walk through = along.through;
@@ -138,8 +172,11 @@ std::int64_t transform_lines(block problem, const axis& along, ends pair, direct
   } else {
     problem.work_bytes(0) = (n + 3) * sizeof(T);
   }
+  const bool crowded = crowds(n + 1, problem.step(through.along) * sizeof(T));
+  problem.work_bytes(copies) = crowded ? neighbours<T> * copy_distance<T>(n + 1) * sizeof(T) : 0;
   return parallel_lines(problem, [&](block& own, chunk_run& run) {
     const line_transformer<T> transform(own, along, pair, way);
+    if (crowded) return transform_copies(own, run, through, transform);
     const range lines = run.lines();
     for (std::int64_t outer = lines.begin; outer < lines.end; ++outer)
       for (std::int64_t inner = 0; inner < own.points(through.inner); ++inner)

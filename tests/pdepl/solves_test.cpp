@@ -104,6 +104,19 @@ TEST_F(Nonuniform, AllEnds) {
         }
 }
 
+// Points a power of two apart.
+TYPED_TEST(Solves, LinesThatCrowdInTheCache) {
+  for (const std::string& y : all_ends) {
+    SCOPED_TRACE(y);
+    grid_problem<TypeParam> problem({{127, "dd"}, direction(65, y, 0), {2, "dd"}}, 0.25);
+    expect_solution(problem);
+  }
+  if constexpr (std::is_same_v<TypeParam, float>) {
+    grid_problem<float> problem({{4, "dd"}, {127, "dd"}, {65, "dd"}}, 0.25, 0, uneven_steps(4));
+    expect_solution(problem);
+  }
+}
+
 TEST_F(Nonuniform, NegatedSolutionsAreThoseOfADenseSolve) {
   for (const std::string& x : all_ends) {
     grid_problem<float> problem({{6, x}, {3, "nd"}, {4, "dd"}}, 0.5, 0, uneven_steps(6));
