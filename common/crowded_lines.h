@@ -9,14 +9,14 @@
 
 namespace ozr {
 
-// In a cache of 32 KiB.
+// Elements a multiple of 512 bytes apart share an eighth of a cache of 32 KiB.
 constexpr bool crowds(std::int64_t elements, std::int64_t bytes_apart) {
   return bytes_apart % 512 == 0 && elements * bytes_apart > 1 << 15;
 }
 
-// Lines that share the cache lines of their elements.
+// How many lines go together: as many as share the cache lines of their elements, which come in pairs.
 template <class T>
-constexpr std::int64_t neighbours = 128 / sizeof(T);
+constexpr std::int64_t neighbour_lines = 128 / sizeof(T);
 
 // Calls copy(line, elements) for a few elements of each line in turn, or for all of a single line.
 template <class Copy>

@@ -11,6 +11,7 @@
 
 #include "common/core/dft.h"
 #include "common/core/services.h"
+#include "common/crowded_lines.h"
 #include "ozr/types.h"
 #include "src/dft/memory.h"
 #include "src/dft/steps.h"
@@ -66,7 +67,7 @@ class row_buffer {
 template <class R>
 std::int32_t finish_rows(const plan_type& plan, std::complex<R>* rows, std::complex<R>* result,
                          dft_line_function* line, void* workspace, R scale) {
-  constexpr std::int64_t block = 128 / sizeof(std::complex<R>);
+  constexpr std::int64_t block = neighbour_lines<std::complex<R>>;
   for (std::int64_t first = 0; first < plan.rows; first += block) {
     const std::int64_t count = std::min(block, plan.rows - first);
     std::complex<R>* const start = rows + first * plan.row_distance;

@@ -71,7 +71,7 @@ int32_t transform_lines(const dft_node& root, const dft_node& along, const From*
   const int64_t loaded = reads ? 0 : std::is_same_v<From, R> ? n : stored;
   const int64_t kept = writes ? 0 : std::is_same_v<To, R> ? n : stored;
   const bool crowded = crowds(n, from_step * sizeof(From)) || crowds(n, to_step * sizeof(To));
-  constexpr int64_t most = neighbours<std::complex<R>>;
+  constexpr int64_t most = neighbour_lines<std::complex<R>>;
   return share_work(root, lines, [&](int64_t part, int64_t parts) -> int32_t {
     const range own = share(part, parts, lines);
     const int64_t together = crowded ? std::min(most, own.size()) : 1;

@@ -133,16 +133,17 @@ constexpr int copies = 2;  // the work array for lines that crowd
 // From copy to copy, or they would crowd, too.
 template <class T>
 std::int64_t copy_distance(std::int64_t points) {
-  return points + neighbours<T>;
+  return points + neighbour_lines<T>;
 }
 
+// Transforms lines that crowd in copies, those of neighbours together.
 template <class T>
 void transform_copies(const block& own, chunk_run& run, walk through, const line_transformer<T>& transform) {
   const std::int64_t points = own.points(through.along), all = own.points(through.inner);
   const range lines = run.lines();
   for (std::int64_t outer = lines.begin; outer < lines.end; ++outer) {
-    for (std::int64_t inner = 0; inner < all; inner += neighbours<T>) {
-      const std::int64_t count = std::min(neighbours<T>, all - inner);
+    for (std::int64_t inner = 0; inner < all; inner += neighbour_lines<T>) {
+      const std::int64_t count = std::min(neighbour_lines<T>, all - inner);
       const auto line = [&](std::int64_t j) { return own.line<T>(through, outer, inner + j); };
       const auto copy = [&](std::int64_t j) {
         return strided_line<T>{own.work<T>(copies) + j * copy_distance<T>(points), 1};
@@ -173,7 +174,7 @@ std::int64_t transform_lines(block problem, const axis& along, ends pair, direct
     problem.work_bytes(0) = (n + 3) * sizeof(T);
   }
   const bool crowded = crowds(n + 1, problem.step(through.along) * sizeof(T));
-  problem.work_bytes(copies) = crowded ? neighbours<T> * copy_distance<T>(n + 1) * sizeof(T) : 0;
+  problem.work_bytes(copies) = crowded ? neighbour_lines<T> * copy_distance<T>(n + 1) * sizeof(T) : 0;
   return parallel_lines(problem, [&](block& own, chunk_run& run) {
     const line_transformer<T> transform(own, along, pair, way);
     if (crowded) return transform_copies(own, run, through, transform);

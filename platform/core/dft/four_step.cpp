@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/crowded_lines.h"
 #include "platform/core/core.h"
 #include "platform/core/dft/node.h"
 
@@ -80,8 +81,7 @@ int32_t plan_four_steps(fft_node<R>& root) {
   root.four_step = plan;
   plan->rows = rows;
   plan->length = length;
-  plan->row_distance =
-      length + 128 / sizeof(std::complex<R>);  // rows a power of two apart would share cache lines
+  plan->row_distance = length + neighbour_lines<std::complex<R>>;  // or the rows would crowd
   plan->column_line = new_line<R>(rows);
   plan->row_line = new_line<R>(length);
   plan->buffer = workspace<std::complex<R>>(rows * plan->row_distance);
@@ -113,7 +113,7 @@ template <class R, class Factor>
 int32_t transform_neighbours(int64_t lines, dft_line_function* run, const dft_node& line, void* work,
                              const std::complex<R>* from, places from_places, std::complex<R>* to,
                              places to_places, const Factor& factor) {
-  constexpr int64_t neighbours = 128 / sizeof(std::complex<R>);
+  constexpr int64_t neighbours = neighbour_lines<std::complex<R>>;
   const int64_t n = line.length;
   const workspace<std::complex<R>> values(neighbours * n);
   if (!values) return OZR_DFT_NO_MEMORY;
