@@ -248,9 +248,11 @@ void split_prime(int parts, int64_t lines, int64_t part_length, const std::compl
     const std::complex<R> root = turned<forward>(roots[order[q] * distance]);
     turns[q].values = typename two::vector{root.real(), root.real(), root.imag(), root.imag()};
   }
-  const auto split_element = [&](int64_t start, int64_t line, const auto& twisted) {
-    const std::complex<R>* const from = source + start + line;
-    std::complex<R>* const to = target + parts * start + line;
+  const auto split_line = [&](int64_t start, const std::complex<R>* from, std::complex<R>* to) {
+    const auto keep = [&](int q, one result) {
+      if (start > 0) result = twiddles<forward, R, 1>(roots[q * start]) * result;
+      result.store(to + q * lines);
+    };
     const one first = one::load(from);
     one all = first;
     for (int q = 0; q < pairs; ++q) {
@@ -276,16 +278,14 @@ void split_prime(int parts, int64_t lines, int64_t part_length, const std::compl
       for (int k = 0; k < std::min(results, pairs - r); ++k) {
         const one along = first + sums[k][0], across = sums[k][1];
         const int up = order[r + k], down = parts - up;
-        twisted(up, along + across).store(to + up * lines);
-        twisted(down, along - across).store(to + down * lines);
+        keep(up, along + across);
+        keep(down, along - across);
       }
     }
   };
-  for (int64_t line = 0; line < lines; ++line) split_element(0, line, [](int, one result) { return result; });
-  for (int64_t start = lines; start < distance; start += lines)
-    for (int64_t line = 0; line < lines; ++line)
-      split_element(start, line,
-                    [&](int q, one result) { return twiddles<forward, R, 1>(roots[q * start]) * result; });
+  for (int64_t start = 0; start < distance; start += lines)
+    for (int64_t line = start; line < start + lines; ++line)
+      split_line(start, source + line, target + (parts - 1) * start + line);
 }
 
 template <bool forward, int parts, class R>
