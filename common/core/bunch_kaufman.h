@@ -1,5 +1,5 @@
 // The solve with a diagonal block that was factorised with Bunch-Kaufman pivots, as sytrf and hetrf leave a
-// lower factor, in the three pieces that the sweeps of the direct solver need.
+// lower factor, in the two pieces that the sweeps of the direct solver take from the core.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,6 @@ namespace ozr::core {
 
 enum class bunch_kaufman_piece {
   forward,   // interchanges and the unit L
-  diagonal,  // the blocks of D
   backward,  // the transpose of L and the interchanges undone
 };
 
@@ -21,10 +20,9 @@ using bunch_kaufman_kernel = void(const char* uplo, const Int* order, const Int*
 // Behind the mark of single precision the letters d and z stay.
 #define OZR_CORE_BUNCH_KAUFMAN_PIECES(family, T, Int)                                               \
   extern "C" bunch_kaufman_kernel<T, Int> core_ozr_pds_##family##_bklfw_noscal_tembrix,             \
-      core_ozr_pds_##family##_bkl_scal_tembrix, core_ozr_pds_##family##_bklbw_tembrix;              \
+      core_ozr_pds_##family##_bklbw_tembrix;                                                        \
   inline bunch_kaufman_kernel<T, Int>* family##_piece(bunch_kaufman_piece piece) {                  \
     if (piece == bunch_kaufman_piece::forward) return core_ozr_pds_##family##_bklfw_noscal_tembrix; \
-    if (piece == bunch_kaufman_piece::diagonal) return core_ozr_pds_##family##_bkl_scal_tembrix;    \
     return core_ozr_pds_##family##_bklbw_tembrix;                                                   \
   }
 #define OZR_CORE_BUNCH_KAUFMAN(mark, Int, R)                                                               \

@@ -114,6 +114,18 @@ struct small_triangle {
   }
 };
 
+// x = D^-1 x for a block of 2 x 2, scaled by its entry off the diagonal, which is the large one.
+template <class T>
+void divide_by_pair(const T* d, std::int64_t ld, int sign, T* x) {
+  const T below = d[1], above = mirror(below, sign), last = d[ld + 1];
+  const T first = divide(sign < 0 ? T(std::real(*d)) : *d, above),
+          second = divide(sign < 0 ? T(std::real(last)) : last, below);
+  const T x_first = divide(x[0], above), x_second = divide(x[1], below);
+  const T determinant = first * second - T(1);
+  x[0] = divide(second * x_first - x_second, determinant);
+  x[1] = divide(first * x_second - x_first, determinant);
+}
+
 // Some columns of a panel, and some of the rows in which they have values.
 template <class T, class Int>
 struct listed_rows {
@@ -161,6 +173,62 @@ template <int Few, class T, class Int>
   listed_rows<T, Int>{a + Few, lda, rows + Few, count - Few}.add_to(sum, x, sign);
   unrolled<Few>([&](auto c) { own[c] -= sum[c]; });
   small_triangle<T, false, true>{a, lda, diag, sign}.template solve_few<Few>(0, own);
+}
+
+// The interchange of the Bunch-Kaufman pivot that begins with row k. Of a pair only the second row takes part.
+template <class T, class Int>
+[[gnu::always_inline]] inline void exchange_rows(const Int* pivots, std::int64_t k, T* own) {
+  const std::int64_t last = k + (pivots[k] < 0), partner = std::abs(pivots[k]) - 1;
+  if (partner != last) std::swap(own[last], own[partner]);
+}
+
+// The steps with a whole panel whose diagonal block has such pivots: interchanges alternate with the columns of L, and the
+// entry below the diagonal of a pair belongs to D. Columns that no interchange parts go together.
+template <class T, class Int>
+[[gnu::always_inline]] inline void forward_with_pivots(const T* a, std::int64_t lda, const Int* pivots,
+                                                       std::int64_t order, const Int* rows,
+                                                       std::int64_t count, T* own, T* x) {
+  for (std::int64_t k = 0, end; k < order; k = end) {
+    const bool is_pair = pivots[k] < 0;
+    exchange_rows(pivots, k, own);
+    end = k + 1 + is_pair;
+    if (is_pair) {
+      listed_rows<T, Int>{a + end + k * lda, lda, rows + end, count - end}.subtract_from(
+          x, std::array{own[k], own[k + 1]});
+      continue;
+    }
+    while (end < order && pivots[end] == end + 1) ++end;
+    by_fours(
+        end - k, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          first += k;
+          forward_with_l<few()>(a + first * (lda + 1), lda, rows + first, count - first, diagonal::unit,
+                                own + first, x);
+        });
+  }
+}
+
+template <class T, class Int>
+[[gnu::always_inline]] inline void backward_with_pivots(const T* a, std::int64_t lda, const Int* pivots,
+                                                        std::int64_t order, const Int* rows,
+                                                        std::int64_t count, int sign, T* own, T* x) {
+  for (std::int64_t end = order, k; end > 0; end = k) {
+    const bool is_pair = pivots[end - 1] < 0;
+    k = end - 1 - is_pair;
+    if (is_pair) {
+      std::array<T, 2> sum{};
+      listed_rows<T, Int>{a + end + k * lda, lda, rows + end, count - end}.add_to(sum, x, sign);
+      own[k] -= sum[0], own[k + 1] -= sum[1];
+    } else {
+      while (k > 0 && pivots[k] == k + 1 && pivots[k - 1] > 0) --k;
+      by_fours_from_end(
+          end - k, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+            first += k;
+            backward_with_l<few()>(a + first * (lda + 1), lda, rows + first, count - first, diagonal::unit,
+                                   sign, own + first, x);
+          });
+    }
+    exchange_rows(pivots, k, own);
+  }
 }
 
 template <int Few, class T, class Int>

@@ -5,7 +5,7 @@
 //                   forward                                  diagonal   backward
 //   Cholesky        solve L; x(r) -= P x                                x -= P' x(r); solve L'
 //   1 x 1 pivots    interchange; solve unit L; x(r) -= P x   x / D      x -= P' x(r); solve unit L'; undo
-//   Bunch-Kaufman   kernel; x(r) -= P x                      kernel     x -= P' x(r); kernel
+//   Bunch-Kaufman   the same, with interchanges between the columns of L, and some blocks of 2 x 2 in D
 //   LU              interchange; solve unit L; x(r) -= P x              x -= V' x(r); solve U; undo columns
 //   LU transposed   interchange columns; solve U'; x(r) -= V x          x -= P' x(r); solve unit L'; undo rows
 //
@@ -94,6 +94,8 @@ struct spill_target {
   T* values = nullptr;
   std::int64_t origin = 0;
   std::int64_t ld = 0;
+
+  spill_target column(std::int64_t j) const { return {first_row, values + j * ld, origin, ld}; }
 };
 
 template <class T>
@@ -109,33 +111,29 @@ void conjugate_rows(vectors<T> x, range rows) {
 // Applies or undoes the interchanges of one diagonal block on its own rows of x. Plain pivots exchange row k
 // with the row that entry k names, for all but the last; Bunch-Kaufman pivots are those of sytrf.
 template <class T, class Int>
-void interchange(const Int* pivots, std::int64_t width, bool plain, bool undo, vectors<T> x) {
+[[gnu::always_inline]] inline void interchange(const Int* pivots, std::int64_t width, bool plain, bool undo,
+                                               vectors<T> x) {
   for (std::int64_t j = 0; j < x.count; ++j) {
     T* const rows = x.column(j);
-    // With plain pivots no step waits for the entry before it.
+    // Most pivots exchange nothing, and to load what has just been stored takes longer than to see that.
+    const auto exchange = [&](std::int64_t k, std::int64_t partner) {
+      if (partner != k + 1) std::swap(rows[k], rows[partner - 1]);
+    };
     if (plain && undo) {
-      for (std::int64_t k = width - 1; k-- > 0;) std::swap(rows[k], rows[pivots[k] - 1]);
+      for (std::int64_t k = width - 1; k-- > 0;) exchange(k, pivots[k]);
     } else if (plain) {
-      for (std::int64_t k = 0; k + 1 < width; ++k) std::swap(rows[k], rows[pivots[k] - 1]);
+      for (std::int64_t k = 0; k + 1 < width; ++k) exchange(k, pivots[k]);
     } else if (undo) {
       // Of a block of 2 x 2 only the second row is exchanged.
-      for (std::int64_t k = width - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2)
-        std::swap(rows[k], rows[std::abs(pivots[k]) - 1]);
+      for (std::int64_t k = width - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2) exchange(k, std::abs(pivots[k]));
     } else {
       for (std::int64_t k = 0; k < width; ++k) {
         const Int pivot = pivots[k];
         if (pivot < 0) ++k;
-        std::swap(rows[k], rows[std::abs(pivot) - 1]);
+        exchange(k, std::abs(pivot));
       }
     }
   }
-}
-
-// The same for plain pivots, of which most exchange nothing: then this takes a tenth of the time.
-template <class T, class Int>
-[[gnu::always_inline]] inline void interchange_few(const Int* pivots, std::int64_t width, bool undo, T* x) {
-  for (std::int64_t k = 0; k + 1 < width; ++k)
-    if (pivots[k] != k + 1) return interchange(pivots, width, true, undo, vectors<T>{x, 0});
 }
 
 // The dense routines behind a step. These run on the calling thread; the layer has others.
@@ -217,11 +215,22 @@ void solve_triangle(triangle half, transpose trans, diagonal diag, std::int64_t 
   }
 }
 
+// The step of a diagonal block with Bunch-Kaufman pivots on its own rows of x. For one column loops beat the kernel.
 template <class T, class Int>
 std::int64_t bunch_kaufman(core::bunch_kaufman_piece piece, const panel<const T, Int>& p, factor_form form,
-                           vectors<T> own) {
-  return core::bunch_kaufman_solve(piece, form.hermitian, p.width, own.count, p.diagonal, p.height,
-                                   p.row_pivots, own.values, own.ld);
+                           vectors<T> x) {
+  T* const own = x.values + p.first_row;
+  if (x.count > 1 || !p.rows.is_scalar()) {
+    return core::bunch_kaufman_solve(piece, form.hermitian, p.width, x.count, p.diagonal, p.height,
+                                     p.row_pivots, own, x.ld);
+  }
+  if (piece == core::bunch_kaufman_piece::forward) {
+    forward_with_pivots(p.diagonal, p.height, p.row_pivots, p.width, p.row_list, p.width, own, x.values);
+  } else {
+    backward_with_pivots(p.diagonal, p.height, p.row_pivots, p.width, p.row_list, p.width, form.sign(), own,
+                         x.values);
+  }
+  return 0;
 }
 
 template <class T>
@@ -252,7 +261,7 @@ template <class Blas = sequential_blas, class T, class Int>
 std::int64_t forward_block(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x) {
   const vectors<T> own = x.from_row(p.first_row);
   if (form.kind == factor_kind::bunch_kaufman)
-    return detail::bunch_kaufman(core::bunch_kaufman_piece::forward, p, form, own);
+    return detail::bunch_kaufman(core::bunch_kaufman_piece::forward, p, form, x);
   if (transposed && form.kind == factor_kind::lu) {
     if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, own);
     detail::solve_triangle<Blas>(triangle::upper, transpose::yes, diagonal::stored, p.width, p.diagonal,
@@ -286,18 +295,15 @@ void forward_update(const panel<const T, Int>& p, rows_below some, factor_form f
   }
 }
 
-// Whether plain loops may take the place of kernels, whose calls take longer than the arithmetic with a small panel.
-inline bool allows_plain_loops(const block_rows& rows, factor_form form, std::int64_t columns) {
-  return columns == 1 && rows.is_scalar() && form.kind != factor_kind::bunch_kaufman;
-}
+// Whether plain loops take the place of kernels, whose calls take longer than the arithmetic with a small panel.
 template <class T, class Int>
-bool is_small(const plain_panel<T, Int>& p) {
-  constexpr std::int64_t most_values = 1024;  // from about here on, kernels make up for their calls
-  return p.width * p.height <= most_values;
+bool is_small(const plain_panel<T, Int>& p, std::int64_t columns) {
+  constexpr std::int64_t most_products = 1024;  // from about here on, kernels make up for their calls
+  return columns * p.width * p.height <= most_products;
 }
 
-// What a step with a small panel goes by: L, L with a diagonal of ones, or U.
-enum class panel_half { l, unit_l, u };
+// What a step with a small panel goes by: L, L with a diagonal of ones, the same with Bunch-Kaufman pivots, or U.
+enum class panel_half { l, unit_l, pivoted_l, u };
 template <panel_half Half>
 using half_constant = std::integral_constant<panel_half, Half>;
 
@@ -305,6 +311,7 @@ using half_constant = std::integral_constant<panel_half, Half>;
 template <class Step>
 auto with_half(factor_form form, bool transposed, bool forward, const Step& step) {
   if (goes_by_u(form, transposed, forward)) return step(half_constant<panel_half::u>());
+  if (form.kind == factor_kind::bunch_kaufman) return step(half_constant<panel_half::pivoted_l>());
   return form.kind == factor_kind::cholesky ? step(half_constant<panel_half::l>())
                                             : step(half_constant<panel_half::unit_l>());
 }
@@ -329,16 +336,18 @@ template <panel_half Half, class T, class Int>
   std::int64_t here = p.height;
   while (spill.values && p.row_list[here - 1] > spill.first_row) --here;
   if constexpr (with_u) {
-    if (p.col_pivots) interchange_few(p.col_pivots, p.width, false, own);
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
     by_fours(
         p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
           forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
                                 p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
                                 own + first, x);
         });
+  } else if constexpr (Half == panel_half::pivoted_l) {
+    forward_with_pivots(p.diagonal, p.height, p.row_pivots, p.width, p.row_list, here, own, x);
   } else {
     constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
-    if (diag == diagonal::unit) interchange_few(p.row_pivots, p.width, false, own);
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
     by_fours(
         p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
           forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
@@ -358,7 +367,10 @@ template <panel_half Half, class T, class Int>
                                  p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first,
                                  x);
         });
-    if (p.col_pivots) interchange_few(p.col_pivots, p.width, true, own);
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, vectors<T>{own, 0});
+  } else if constexpr (Half == panel_half::pivoted_l) {
+    backward_with_pivots(p.diagonal, p.height, p.row_pivots, p.width, p.row_list, p.height, form.sign(), own,
+                         x);
   } else {
     constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
     const int sign = detail::adjoint<T>(form) == transpose::conjugate ? -1 : 1;
@@ -367,26 +379,25 @@ template <panel_half Half, class T, class Int>
           backward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
                                  p.height - first, diag, sign, own + first, x);
         });
-    if (diag == diagonal::unit) interchange_few(p.row_pivots, p.width, true, own);
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
   }
 }
 
-// Does nothing for factors without a D.
-template <class T, class Int>
-std::int64_t diagonal_step(const panel<const T, Int>& p, factor_form form, vectors<T> x) {
-  if (!form.has_diagonal_step()) return 0;
-  const vectors<T> own = x.from_row(p.first_row);
-  if (form.kind == factor_kind::bunch_kaufman) {
-    return detail::bunch_kaufman(core::bunch_kaufman_piece::diagonal, p, form, own);
-  }
-  for (std::int64_t j = 0; j < x.count; ++j) {
-    T* const column = own.column(j);
+// Does nothing for factors without a D. Takes panels of either kind.
+template <class Panel, class T>
+void diagonal_step(const Panel& p, factor_form form, vectors<T> x) {
+  for (std::int64_t j = 0; j < x.count && form.has_diagonal_step(); ++j) {
+    T* const own = x.column(j) + p.first_row;
     for (std::int64_t k = 0; k < p.width; ++k) {
-      const T d = p.diagonal[k + k * p.height];
-      column[k] = form.hermitian ? column[k] / std::real(d) : divide(column[k], d);
+      const T* const d = p.diagonal + k * (p.height + 1);
+      if (form.kind == factor_kind::bunch_kaufman && p.row_pivots[k] < 0) {
+        divide_by_pair(d, p.height, form.sign(), own + k);
+        ++k;
+      } else {
+        own[k] = form.hermitian ? own[k] / std::real(*d) : divide(own[k], *d);
+      }
     }
   }
-  return 0;
 }
 
 // y -= P' x(r) for some rows r; y has the panel's width. Scratch as on the way forward.
@@ -411,7 +422,7 @@ template <class Blas = sequential_blas, class T, class Int>
 std::int64_t backward_block(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x) {
   const vectors<T> own = x.from_row(p.first_row);
   if (form.kind == factor_kind::bunch_kaufman)
-    return detail::bunch_kaufman(core::bunch_kaufman_piece::backward, p, form, own);
+    return detail::bunch_kaufman(core::bunch_kaufman_piece::backward, p, form, x);
   if (!transposed && form.kind == factor_kind::lu) {
     detail::solve_triangle<Blas>(triangle::upper, transpose::no, diagonal::stored, p.width, p.diagonal,
                                  p.height, own);
@@ -431,8 +442,11 @@ template <class Blas = sequential_blas, class T, class Int>
 std::int64_t forward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                           T* scratch, const spill_target<T>& spill = {}) {
   if (p.width == 0 || x.count < 1) return 0;
-  if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
-    with_half(form, transposed, true, [&](auto half) { small_forward_step<half()>(plain, x.values, spill); });
+  if (const auto plain = p.plain(); p.rows.is_scalar() && is_small(plain, x.count)) {
+    with_half(form, transposed, true, [&](auto half) {
+      for (std::int64_t j = 0; j < x.count; ++j)
+        small_forward_step<half()>(plain, x.column(j), spill.column(j));
+    });
     return 0;
   }
   const std::int64_t status = forward_block<Blas>(p, form, transposed, x);
@@ -444,9 +458,10 @@ template <class Blas = sequential_blas, class T, class Int>
 std::int64_t backward_step(const panel<const T, Int>& p, factor_form form, bool transposed, vectors<T> x,
                            T* scratch) {
   if (p.width == 0 || x.count < 1) return 0;
-  if (const auto plain = p.plain(); allows_plain_loops(p.rows, form, x.count) && is_small(plain)) {
-    with_half(form, transposed, false,
-              [&](auto half) { small_backward_step<half()>(plain, form, x.values); });
+  if (const auto plain = p.plain(); p.rows.is_scalar() && is_small(plain, x.count)) {
+    with_half(form, transposed, false, [&](auto half) {
+      for (std::int64_t j = 0; j < x.count; ++j) small_backward_step<half()>(plain, form, x.column(j));
+    });
     return 0;
   }
   backward_update<Blas>(p, rows_below::all_of(p), form, transposed, x, scratch, x.from_row(p.first_row));
@@ -458,71 +473,76 @@ constexpr void keep_first(std::int64_t& status, std::int64_t next) {
   if (status == 0) status = next;
 }
 
-// Runs of small supernodes of a factor in memory. Both answer the first supernode on their way that isn't small. They are
-// functions of their own, or the rest of a sweep would take the registers.
+// Runs of small supernodes of a factor in memory, for one of so many columns. Both answer the first supernode on their
+// way that isn't small. They are functions of their own, or the rest of a sweep would take the registers.
 template <panel_half Half, class T, class Int>
 [[gnu::noinline]] std::int64_t forward_while_small(const factor_view<const T, Int>& factor,
-                                                   supernode_range of, T* x, const spill_target<T>& spill) {
+                                                   supernode_range of, std::int64_t columns, T* x,
+                                                   const spill_target<T>& spill) {
   for (std::int64_t s = of.first; s <= of.last; ++s) {
     const auto p = factor.plain_panel_of(s);
-    if (p.width == 0 || !is_small(p)) return s;
+    if (p.width == 0 || !is_small(p, columns)) return s;
     small_forward_step<Half>(p, x, spill);
   }
   return of.last + 1;
 }
 template <panel_half Half, class T, class Int>
 [[gnu::noinline]] std::int64_t backward_while_small(const factor_view<const T, Int>& factor, factor_form form,
-                                                    supernode_range of, T* x) {
+                                                    supernode_range of, std::int64_t columns, T* x) {
   for (std::int64_t s = of.last; s >= of.first; --s) {
     const auto p = factor.plain_panel_of(s);
-    if (p.width == 0 || !is_small(p)) return s;
+    if (p.width == 0 || !is_small(p, columns)) return s;
     small_backward_step<Half>(p, form, x);
   }
   return of.first - 1;
 }
+
+// Each column goes through so many small supernodes before the next one does, which finds them in the cache.
+inline constexpr std::int64_t supernodes_in_cache = 64;
 
 // `scratch` holds most_rows_below(of) values for each column of x.
 template <class Factor, class T>
 std::int64_t forward(const Factor& factor, factor_form form, bool transposed, supernode_range of,
                      vectors<T> x, T* scratch, const spill_target<T>& spill = {}) {
   std::int64_t status = 0;
-  for (std::int64_t s = of.first; s <= of.last; ++s) {
+  for (std::int64_t s = of.first, next; s <= of.last; s = next) {
+    next = s;
     if constexpr (requires { factor.plain_panel_of(s); }) {
-      if (allows_plain_loops(factor.rows, form, x.count)) {
-        s = with_half(form, transposed, true, [&](auto half) {
-          return forward_while_small<half()>(factor, {s, of.last}, x.values, spill);
+      const supernode_range some{s, std::min(s + supernodes_in_cache - 1, of.last)};
+      for (std::int64_t j = 0; j < x.count && factor.rows.is_scalar() && (j == 0 || next != s); ++j) {
+        next = with_half(form, transposed, true, [&](auto half) {
+          return forward_while_small<half()>(factor, some, x.count, x.column(j), spill.column(j));
         });
-        if (s > of.last) break;
       }
     }
-    keep_first(status, forward_step(factor.panel(s).read_only(), form, transposed, x, scratch, spill));
+    if (next > s) continue;
+    keep_first(status, forward_step(factor.panel(next++).read_only(), form, transposed, x, scratch, spill));
   }
   return status;
 }
 
 template <class Factor, class T>
-std::int64_t solve_diagonal(const Factor& factor, factor_form form, supernode_range of, vectors<T> x) {
-  std::int64_t status = 0;
-  for (std::int64_t s = of.first; s <= of.last && form.has_diagonal_step(); ++s) {
-    keep_first(status, diagonal_step(factor.panel(s).read_only(), form, x));
-  }
-  return status;
+void solve_diagonal(const Factor& factor, factor_form form, supernode_range of, vectors<T> x) {
+  for (std::int64_t s = of.first; s <= of.last && form.has_diagonal_step(); ++s)
+    diagonal_step(factor.panel(s), form, x);
 }
 
 template <class Factor, class T>
 std::int64_t backward(const Factor& factor, factor_form form, bool transposed, supernode_range of,
                       vectors<T> x, T* scratch) {
   std::int64_t status = 0;
-  for (std::int64_t s = of.last; s >= of.first; --s) {
+  for (std::int64_t s = of.last, next; s >= of.first; s = next) {
+    next = s;
     if constexpr (requires { factor.plain_panel_of(s); }) {
-      if (allows_plain_loops(factor.rows, form, x.count)) {
-        s = with_half(form, transposed, false, [&](auto half) {
-          return backward_while_small<half()>(factor, form, {of.first, s}, x.values);
+      const supernode_range some{std::max(s - supernodes_in_cache + 1, of.first), s};
+      for (std::int64_t j = 0; j < x.count && factor.rows.is_scalar() && (j == 0 || next != s); ++j) {
+        next = with_half(form, transposed, false, [&](auto half) {
+          return backward_while_small<half()>(factor, form, some, x.count, x.column(j));
         });
-        if (s < of.first) break;
       }
     }
-    keep_first(status, backward_step(factor.panel(s).read_only(), form, transposed, x, scratch));
+    if (next < s) continue;
+    keep_first(status, backward_step(factor.panel(next--).read_only(), form, transposed, x, scratch));
   }
   return status;
 }

@@ -230,8 +230,10 @@ std::int64_t solve_schedule<T, Int>::run_at_once(vectors<T> x) const {
   }
   convert_between(runs.forward, runs.diagonal);
   for (std::int64_t level = 0; level <= top && runs.diagonal && form_.has_diagonal_step(); ++level) {
-    run_level(level, ranges_.diagonal, x, status,
-              [&](const task& mine) { return solve_diagonal(factor_, form_, mine.supernodes, mine.x); });
+    run_level(level, ranges_.diagonal, x, status, [&](const task& mine) {
+      solve_diagonal(factor_, form_, mine.supernodes, mine.x);
+      return 0;
+    });
   }
   convert_between(runs.diagonal, runs.backward);
   for (std::int64_t level = top; level >= 0 && runs.backward; --level) {

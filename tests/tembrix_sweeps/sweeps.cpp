@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <tuple>
+#include <utility>
 
 #include "src/tembrix/schedules.h"
 #include "tests/support/failures.h"
@@ -54,10 +54,11 @@ TYPED_TEST(Sweeps, SolveWithAnyValidFactorWholeAndByStages) {
   }
 }
 
-// By kernels for several columns, and by plain loops for one.
+// By kernels for blocks, and by plain loops for single rows.
 TEST(Sweeps, UpdatesBehindARangeGoToTheSpillTarget) {
-  for (const auto& [block, columns, transposed] : {std::tuple{2, 2, false}, {1, 1, false}, {1, 1, true}}) {
-    SCOPED_TRACE(testing::Message() << columns << " columns, transposed " << transposed);
+  constexpr int columns = 2;
+  for (const auto& [block, transposed] : {std::pair{2, false}, {1, false}, {1, true}}) {
+    SCOPED_TRACE(testing::Message() << "block " << block << ", transposed " << transposed);
     const auto factor = supernodal_factor<double, int>::random(
         supernodal_structure<int>::random(12, 4, block, 3), {factor_kind::lu}, 1);
     const auto view = factor.view();

@@ -25,8 +25,6 @@ struct pivoted_block {
   const Int* pivots;
 
   const T* column(int64_t k) const { return values + k * ld; }
-  // The diagonal of a Hermitian block is real, whatever is stored.
-  T diagonal(int64_t k) const { return sign < 0 ? T(std::real(column(k)[k])) : column(k)[k]; }
 
   // The unit L with all interchanges carried through its earlier columns, so that one trsm does for all
   // columns of x. None where that doesn't pay or memory is refused.
@@ -56,7 +54,8 @@ struct pivoted_block {
   }
 
   void solve_diagonal(vectors<T> x) const {
-    for (int64_t j = 0; j < x.count; ++j) solve_diagonal(x.column(j));
+    diagonal_step(plain_panel<T, Int>{0, order, ld, nullptr, values, nullptr, pivots, nullptr},
+                  {factor_kind::bunch_kaufman, sign < 0}, x);
   }
 
   void backward(vectors<T> x) const {
@@ -77,22 +76,6 @@ struct pivoted_block {
         const T known = x[k];
         for (int64_t i = end; i < order; ++i) x[i] -= l[i] * known;
       }
-    }
-  }
-
-  void solve_diagonal(T* x) const {
-    for (int64_t k = 0; k < order; ++k) {
-      if (pivots[k] > 0) {
-        x[k] = divide(x[k], diagonal(k));
-        continue;
-      }
-      // Scaled by the entry off the diagonal, which is the large one of such a block.
-      const T below = column(k)[k + 1], above = mirror(below, sign);
-      const T first = divide(diagonal(k), above), second = divide(diagonal(k + 1), below);
-      const T x_first = divide(x[k], above), x_second = divide(x[k + 1], below);
-      const T determinant = first * second - T(1);
-      x[k] = divide(second * x_first - x_second, determinant);
-      x[++k] = divide(first * x_second - x_first, determinant);
     }
   }
 

@@ -39,7 +39,7 @@ std::int64_t run_stage(const ooc_solve_arguments<T, Int>& given, factor_form for
     for (std::int64_t s = 1; s <= columns.supernodes; ++s) {
       panel<T, Int> block = store.panel_at(s, {.lower = d.from_column(columns.first_row(s))});
       block.height = d.ld;
-      keep_first(status, diagonal_step(block.read_only(), form, x));
+      diagonal_step(block, form, x);
     }
   }
   convert(columns, given.row_pivots, form, runs.diagonal, runs.backward, columns.all(), x);

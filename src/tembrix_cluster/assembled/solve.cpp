@@ -108,7 +108,7 @@ bool solve_on(const communicator& ranks, const cluster_solve_arguments<T, Int>& 
     failure.note(forward_level(levels[level], storage, form, transposes(op), x, scratch.data()));
   seam(runs.forward, runs.diagonal);
   for (int level = 0; runs.diagonal && level < levels.levels(); ++level)
-    failure.note(solve_diagonal(storage, form, storage.own(level), x));
+    solve_diagonal(storage, form, storage.own(level), x);
   seam(runs.diagonal, runs.backward);
   for (int level = levels.levels() - 1; runs.backward && level >= 0; --level)
     failure.note(backward_level(levels[level], storage, form, transposes(op), x, scratch.data()));
