@@ -79,11 +79,11 @@ void cover_cut_edges(const graph_view<Int>& graph, side* sides) {
   }
 }
 
-// Without pairs or refinement. The graph has vertices; `effort` is that of level_structure.
+// Without pairs or refinement. The graph has vertices; the other arguments are those of level_structure.
 template <class Int>
-bisection cut_by_levels(const graph_view<Int>& graph, std::int64_t effort) {
-  bisection sides = level_structure(graph, effort).cut();
-  cover_cut_edges(graph, sides.data());
+bisection cut_by_levels(const graph_view<Int>& graph, std::int64_t effort, std::int64_t widest_level) {
+  bisection sides = level_structure(graph, effort, widest_level).cut();
+  if (sides) cover_cut_edges(graph, sides.data());
   return sides;
 }
 
@@ -99,7 +99,7 @@ bisection cut_coarsely_and_refine(const graph_view<Int>& graph, int coarsenings)
       sides =
           project(cut_coarsely_and_refine(quotient<edges::weighted>(graph, pairs), coarsenings + 1), pairs);
   }
-  if (!sides) sides = cut_by_levels(graph, effort);
+  if (!sides) sides = cut_by_levels(graph, effort, graph.vertices);
   one_sided_refinement(graph, coarsenings == 0).refine(sides);
   return sides;
 }

@@ -10,13 +10,18 @@ template <class Int>
 class level_structure {
  public:
   // The search for an outlying vertex ends when it has read about `effort` vertices and neighbours.
-  level_structure(const graph_view<Int>& graph, std::int64_t effort)
-      : graph_(graph), searches_left_(effort / (std::int64_t{graph.vertices} + graph.entries()) + 2) {}
+  level_structure(const graph_view<Int>& graph, std::int64_t effort, std::int64_t widest_level)
+      : graph_(graph),
+        searches_left_(effort / (std::int64_t{graph.vertices} + graph.entries()) + 2),
+        widest_level_(widest_level) {}
 
-  // The lowest levels, until they hold more than half of the weight, are the lower side. No separator yet.
+  // The lowest levels, until they hold more than half of the weight, are the lower side. No separator yet. Empty where
+  // more vertices than allowed share a level with the median one, seen from the first root.
   bisection cut() {
+    const Int root = outlying_vertex();
+    if (root == nobody) return {};
     // Vertices of other components keep the levels that the search for the root left them with.
-    search_from(outlying_vertex());
+    search_from(root);
     balance();
     const std::int64_t half = graph_.total_weight() / 2;
     const grouping<Int> levels = by_level(0);
@@ -71,7 +76,10 @@ class level_structure {
       // The component and the rest are the two sides already.
       if (depth_ > 0 && 2 * std::min(inside, outside) > std::max(inside, outside)) return root;
       const Int other = outside > inside && searches_left_ > 0 ? next_root() : nobody;
-      if (other == nobody) return deepest_root(root);
+      if (other == nobody) {
+        const Int median = level_[queue_[inside / 2]];
+        return std::ranges::count(level_, median) > widest_level_ ? nobody : deepest_root(root);
+      }
       root = other;
     }
   }
@@ -186,6 +194,7 @@ class level_structure {
 
   const graph_view<Int> graph_;
   std::int64_t searches_left_;
+  const std::int64_t widest_level_;
   Int depth_ = 0;
   workspace<Int> level_ = needed<Int>(graph_.vertices);
   workspace<Int> queue_ = needed<Int>(graph_.vertices), sunk_ = needed<Int>(graph_.vertices);

@@ -34,13 +34,17 @@ class mesh_levels {
 
   explicit operator bool() const { return static_cast<bool>(queue_); }
 
-  // There levels are as wide as separators. Where far vertices are neighbours they are wider still.
+  // There levels are as wide as separators. Where far vertices are neighbours they are wider still. A few such edges give
+  // a plane levels like those in space, but not near the end.
   bool are_in_space() const {
     // Times the root of the entries. Graded meshes come near, others to half of it.
     constexpr double widest_in_plane = 1.7;
     const double surface = std::pow(static_cast<double>(graph_.vertices), 2.0 / 3),
                  widest = static_cast<double>(widest_);
-    return are_connected() && widest > widest_in_plane * std::sqrt(graph_.entries()) && widest < 3 * surface;
+    // From the corner of a cube there are 17, and in such planes 25 or more.
+    constexpr std::int64_t most_near_levels = 20;
+    return are_connected() && widest > widest_in_plane * std::sqrt(graph_.entries()) &&
+           widest < 3 * surface && near_levels_ < most_near_levels;
   }
 
   bool are_regular_in_plane() const { return are_regular() && cross({0, graph_.vertices}); }
@@ -78,6 +82,7 @@ class mesh_levels {
  private:
   // On top of each other: further ones take as long as they save.
   static constexpr int most_cuts = 3, most_parts = 1 << most_cuts;
+  static constexpr std::int64_t near_vertices = 1000;  // the first of a search
 
   bool are_connected() const { return reached_ == graph_.vertices; }
 
@@ -99,7 +104,7 @@ class mesh_levels {
   void search(range part, Int from) {
     const Int own = position_[from];
     Int* const queue = &queue_[part.begin];
-    reached_ = widest_ = leading_ = 0;
+    reached_ = widest_ = leading_ = near_levels_ = 0;
     const auto reach = [&](Int v) {
       if (position_[v] != own) return;
       position_[v] = ~own;
@@ -109,6 +114,7 @@ class mesh_levels {
     for (range level = {0, 1}; !level.empty(); level = {level.end, reached_}) {
       if (level.begin <= part.size() / 2) middle_ = level;
       widest_ = std::max(widest_, level.size());
+      near_levels_ += level.end < near_vertices;
       for (std::int64_t k = level.begin; k < level.end; ++k) {
         const std::int64_t before = reached_;
         for (const Int v : graph_.around(queue[k])) reach(v);
@@ -142,9 +148,9 @@ class mesh_levels {
   const graph_view<Int> graph_;
   Int *const vertex_at_, *const position_;
   const workspace<Int> queue_;
-  // Of the last search: the vertices within reach, those that lead on to others, the most in one level, and the level in
-  // the middle.
-  std::int64_t reached_ = 0, leading_ = 0, widest_ = 0;
+  // Of the last search: the vertices within reach, those that lead on to others, the most in one level, the levels of those
+  // near the end, and the level in the middle.
+  std::int64_t reached_ = 0, leading_ = 0, widest_ = 0, near_levels_ = 0;
   range middle_;
   range parts_[most_parts];
   int part_count_ = 0;

@@ -66,10 +66,15 @@ TEST(MinimumDegree, FactorsStaySmall) {
   }
 }
 
-// The last graph is worth a try, but has no small separators.
+// The third graph is worth a try, but has no small separators. The last is a plane where a few far vertices are
+// neighbours, which makes its levels as wide as those in space.
 TEST(MinimumDegree, GivesWayToADissectionWhereThatPays) {
-  for (const auto& [edges, dissected] : {std::pair(grid(50, 50), false), std::pair(grid(28, 28, 28), true),
-                                         std::pair(random_edges(4000, 14000), false)}) {
+  edge_list short_cuts = grid(230, 230);
+  for (const auto& edge : random_edges(short_cuts.vertices, 100).edges) short_cuts.edges.push_back(edge);
+  for (const auto& [edges, dissected] : {std::pair(grid(50, 50), false),
+                                         std::pair(grid(28, 28, 28), true),
+                                         std::pair(random_edges(4000, 14000), false),
+                                         {short_cuts, false}}) {
     const adjacency<i64> graph = edges.lists<i64>();
     const i64 n = graph.vertices();
     std::vector<i64> perm(n), iperm(n);

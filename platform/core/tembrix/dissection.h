@@ -176,7 +176,8 @@ bool is_regular(const graph_view<Int>& graph) {
 // levels of a search, which would lose on others.
 template <class Int>
 bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_t seed) {
-  constexpr double most_refined = 1.4;  // times the best separator: heavier ones seldom catch up
+  constexpr double most_refined = 1.4;      // times the best separator: heavier ones seldom catch up
+  constexpr std::int64_t widest_level = 5;  // the same: in meshes up to 4, with many far edges up to 60
   multilevel_bisection<Int> multilevel(graph, seed);
   bisection best = multilevel.bisect(graph);
   const auto keep_better = [&](bisection other) {
@@ -187,11 +188,9 @@ bisection bisect_connected(const graph_view<Int>& graph, Int tries, std::uint64_
   if (!is_regular(graph)) return best;
   // The levels are those of the graph itself, from the first outlying vertex that is found. Pairs would bend
   // them: on a cube of 60^3 they then miss the diagonal plane, and the factor costs 1.7 times as much.
-  bisection by_levels = cut_by_levels(graph, 0);
-  const auto weight = [&](const bisection& sides) {
-    return static_cast<double>(weigh(graph, sides.data())[separator]);
-  };
-  if (weight(by_levels) > most_refined * weight(best)) return best;
+  const auto weight = [&](const bisection& sides) { return weigh(graph, sides.data())[separator]; };
+  bisection by_levels = cut_by_levels(graph, 0, widest_level * weight(best));
+  if (!by_levels || weight(by_levels) > most_refined * weight(best)) return best;
   one_sided_refinement(graph, true).refine(by_levels);
   multilevel.refine(graph, by_levels.data());
   keep_better(std::move(by_levels));
