@@ -115,22 +115,23 @@ template <class T, class Int>
                                                vectors<T> x) {
   for (std::int64_t j = 0; j < x.count; ++j) {
     T* const rows = x.column(j);
-    // Most pivots exchange nothing, and to load what has just been stored takes longer than to see that.
-    const auto exchange = [&](std::int64_t k, std::int64_t partner) {
-      if (partner != k + 1) std::swap(rows[k], rows[partner - 1]);
+    // Most plain pivots exchange nothing, and to load what has just been stored takes longer than to see that.
+    const auto exchange = [&](std::int64_t k) {
+      if (pivots[k] != k + 1) std::swap(rows[k], rows[pivots[k] - 1]);
     };
     if (plain && undo) {
-      for (std::int64_t k = width - 1; k-- > 0;) exchange(k, pivots[k]);
+      for (std::int64_t k = width - 1; k-- > 0;) exchange(k);
     } else if (plain) {
-      for (std::int64_t k = 0; k + 1 < width; ++k) exchange(k, pivots[k]);
+      for (std::int64_t k = 0; k + 1 < width; ++k) exchange(k);
     } else if (undo) {
       // Of a block of 2 x 2 only the second row is exchanged.
-      for (std::int64_t k = width - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2) exchange(k, std::abs(pivots[k]));
+      for (std::int64_t k = width - 1; k >= 0; k -= pivots[k] > 0 ? 1 : 2)
+        std::swap(rows[k], rows[std::abs(pivots[k]) - 1]);
     } else {
       for (std::int64_t k = 0; k < width; ++k) {
         const Int pivot = pivots[k];
         if (pivot < 0) ++k;
-        exchange(k, std::abs(pivot));
+        std::swap(rows[k], rows[std::abs(pivot) - 1]);
       }
     }
   }
