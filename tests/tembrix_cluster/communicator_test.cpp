@@ -14,6 +14,9 @@ static thread_local int news_to_refusal = 0;
   void* const made = news_to_refusal > 0 && --news_to_refusal == 0 ? nullptr : std::malloc(bytes);
   return made ? made : throw std::bad_alloc();
 }
+[[gnu::noinline]] void* operator new(std::size_t bytes, const std::nothrow_t&) noexcept {
+  return std::malloc(bytes);
+}
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
