@@ -26,9 +26,9 @@
    1000 machine epsilons are a success. Above 100 it refines, at most 20 steps and only while the figure halves.
    Where at most 50 pivots were replaced, a Krylov method goes on for columns that are still above 1000, as long as
    that helps. A singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE: where b is next
-   to nothing beside |op(A)| |x|, an x made up of some v that solves op(A) v = 0 as well is refused. What single precision
-   leaves above 1000 or in doubt is mended in double, with the same factor. It is refused where rounding A to single
-   precision may have made most of x.
+   to nothing beside |op(A)| |x|, an x made up of some v that solves op(A) v = 0 as well is refused. What single
+   precision leaves above 1000 or in doubt is mended in double, with the same factor. It is refused where rounding A to
+   single precision may have made most of x.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H

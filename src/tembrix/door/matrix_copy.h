@@ -193,8 +193,8 @@ struct sparse_matrix {
     }
   }
 
-  // r = b - op(A) x, and in `sizes` the sums of the magnitudes of its terms, about |b| + |op(A)| |x|. The vectors may be
-  // more precise than the matrix.
+  // r = b - op(A) x, and in `sizes` the sums of the magnitudes of its terms, about |b| + |op(A)| |x|. The vectors may
+  // be more precise than the matrix.
   template <class V>
   void residual(const rows_by_length& order, ozr::operation op, int64_t columns, const V* b, const V* x, V* r,
                 real_of<V>* sizes) const {

@@ -216,8 +216,9 @@ class solution_judge {
     return is_made_of_nothing(b, beyond.data(), false, 1);
   }
 
-  // Whether some v solves A v = 0 as well as any x solves its system, and makes up x where b is buried, in so many rows.
-  // So A is singular, and rounding alone has made x. A factor that has led to a good x also tells whether v only errs by rounding.
+  // Whether some v solves A v = 0 as well as any x solves its system, and makes up x in so many rows, also where b is
+  // buried. So A is singular, and rounding alone has made x. A factor that has led to a good x also tells whether v
+  // only errs by rounding.
   bool is_made_of_nothing(const T* b, const T* x, bool factor_is_good, int64_t least_rows) const {
     constexpr int most_looks = 3;
     constexpr double most_unknowns = 0.75;
@@ -311,7 +312,8 @@ class solution_judge {
 
   // From a trial with such a residual and terms. Each replaced pivot takes a step or two; when some more bring nothing,
   // there is nothing to find. But a step that reaches far beyond the rest takes away a direction in which the factor is of
-  // no use, and that pays in the end. Rounding spoils the directions, so it begins anew while that halves the error.
+  // no use. That pays in the end, so there may be more of these. Rounding spoils the directions, so it begins anew while
+  // that halves the error.
   void search(const T* b, T* x, T* trial, T* r, real* terms, row_weights<T> metric, double& error,
               int& steps) const {
     constexpr int64_t most_bytes = int64_t{1} << 28, most_steps = 200;
