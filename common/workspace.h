@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <new>
 #include <utility>
@@ -85,5 +86,16 @@ workspace<T> needed(std::int64_t count, T value) {
   std::fill(made.begin(), made.end(), value);
   return made;
 }
+
+// For a std::vector of thousands of elements. Whatever the system's allocator gives back, it has to fetch anew, page by
+// page, in the next call.
+template <class T>
+struct core_memory {
+  using value_type = T;
+
+  T* allocate(std::size_t count) { return needed<T>(count).release_to_owner(); }
+  void deallocate(T* block, std::size_t) { core::release(block); }
+  bool operator==(const core_memory&) const = default;
+};
 
 }  // namespace ozr

@@ -31,8 +31,9 @@ std::atomic<int64_t> requests{0}, live_blocks{0}, refused_request{0};
 constexpr uint64_t default_alignment = 64;  // a cache line, and a 512-bit vector
 constexpr uint64_t page = 4096;
 constexpr uint64_t huge_page = uint64_t{1} << 21;
-// Longer blocks are mapped, each for itself. The system's allocator would keep megabytes for every thread that had some.
-constexpr uint64_t longest_small_block = uint64_t{1} << 17;
+// Longer blocks are mapped, each for itself. The system's allocator would keep megabytes for every thread that had some,
+// or fetch their pages anew for every call.
+constexpr uint64_t longest_small_block = uint64_t{1} << 16;
 #ifdef __SANITIZE_ADDRESS__
 constexpr bool is_sanitized = true;  // the sanitizer must see every block come and go
 #else

@@ -229,7 +229,8 @@ class analyser {
     a.supernode_parent = needed<Int>(count);
     const workspace<Int> last_row = needed<Int>(count);
     const workspace<int64_t> next = needed<int64_t>(count, 0);
-    std::vector<Int> met;  // the supernodes as the rows meet them, since to find them again takes as long
+    // The supernodes as the rows meet them, since to find them again takes as long.
+    std::vector<Int, core_memory<Int>> met;
     for_each_listed_row(a.n, a.column_supernode.data(), before, a.supernode_parent.data(), last_row.data(),
                         [&](Int s, Int) {
                           ++next[s - 1];
