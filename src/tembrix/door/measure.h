@@ -133,8 +133,7 @@ class solution_judge {
     // The range of T is narrow, too, so the largest element becomes about 1.
     const auto solve = [&](int64_t columns, const wide* from, wide* to) {
       for (; columns > 0; --columns, from += n_, to += n_) {
-        double largest = 0;
-        for (int64_t i = 0; i < n_; ++i) largest = std::max(largest, modulus(from[i]));
+        const double largest = largest_of(from);
         const double unit = std::isnormal(largest) ? std::exp2(std::ilogb(largest)) : 1;
         std::transform(from, from + n_, r.data(), [&](wide value) { return narrow(value / unit); });
         solve_(1, r.data(), d.data());
@@ -189,9 +188,9 @@ class solution_judge {
 
   // In lanes, or each comparison would wait for the one before it.
   template <class Element>
-  real largest_of(const Element* elements) const {
+  real_of<Element> largest_of(const Element* elements) const {
     constexpr int lanes = 8;
-    std::array<real, lanes> largest{};
+    std::array<real_of<Element>, lanes> largest{};
     int64_t i = 0;
     for (; i + lanes <= n_; i += lanes)
       for (int k = 0; k < lanes; ++k) largest[k] = std::max(largest[k], magnitude(elements[i + k]));
