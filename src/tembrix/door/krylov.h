@@ -3,10 +3,12 @@
 // do, and take about as many as there are such pivots.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <complex>
 #include <cstdint>
 #include <limits>
+#include <numeric>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -26,21 +28,31 @@ class row_weights {
   }
 
   T product(const T* u, const T* v) const {
-    std::conditional_t<ozr::is_complex<T>, std::complex<double>, double> sum = 0;
-    for (int64_t i = 0; i < n_; ++i) sum += ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]);
-    return static_cast<T>(sum);
+    using wide = std::conditional_t<ozr::is_complex<T>, std::complex<double>, double>;
+    return static_cast<T>(
+        sum<wide>([&](int64_t i) { return ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]); }));
   }
   template <class Element>
   double length(const Element* v) const {
-    double squares = 0;
-    for (int64_t i = 0; i < n_; ++i) {
+    return std::sqrt(sum<double>([&](int64_t i) {
       const double size = modulus(v[i]) * weight_[i];
-      squares += size * size;
-    }
-    return std::sqrt(squares);
+      return size * size;
+    }));
   }
 
  private:
+  // In lanes, or each addition would wait for the one before it.
+  template <class Sum, class Term>
+  Sum sum(const Term& term) const {
+    constexpr int lanes = 8;
+    std::array<Sum, lanes> sums{};
+    int64_t i = 0;
+    for (; i + lanes <= n_; i += lanes)
+      for (int k = 0; k < lanes; ++k) sums[k] += term(i + k);
+    for (; i < n_; ++i) sums[0] += term(i);
+    return std::accumulate(sums.begin(), sums.end(), Sum{});
+  }
+
   int64_t n_;
   workspace<real_of<T>> weight_;
 };
