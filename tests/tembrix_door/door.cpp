@@ -393,6 +393,36 @@ TEST(Door, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
   }
 }
 
+// In single precision all of these are nearly singular. The first has one solution and the second many; what can be made of
+// the third doesn't give b again.
+TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
+  struct {
+    std::vector<std::map<std::int64_t, float>> rows;
+    std::vector<float> b, x;
+    int status;
+  } const cases[] = {{{{{1, -100001}, {2, -99999}}, {{0, -1}, {2, 1}}, {{0, -99999}, {1, 1}, {2, 100000}}},
+                      {-200000, 0, 2},
+                      {1, 1, 1},
+                      0},
+                     {{{{0, 2}}, {{0, -1e-4F}, {1, 100001}, {2, -100001}}, {{1, -100001}, {2, 100001}}},
+                      {2, -1e-4F, 0},
+                      {1, 0, 0},
+                      0},
+                     {{{{0, 100000.1015625F}, {1, -0.101F}, {2, -100000}},
+                       {{0, -0.101F}, {1, 0.1011F}},
+                       {{0, -100000}, {2, 100000}}},
+                      {0.0005625F, 0.0001F, 0},
+                      {},
+                      OZR_TEMBRIX_NOT_ACCURATE}};
+  for (const auto& [rows, b, x, status] : cases) {
+    typed_matrix<float> a(11, 3);
+    a.rows = rows;
+    door<float, std::int64_t> d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), status) << b[0];
+    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(d.x[i], x[i], 1e-5) << b[0];
+  }
+}
+
 // The last pivots of these are rounding as well, but large enough to be kept.
 TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
   constexpr int side = 300;

@@ -117,11 +117,23 @@ class solution_judge {
     return is_made_of_nothing(b, x, factor_is_good, n_ / 2);
   }
 
+  // Whether A x is b, in the units of b and of the rows.
+  bool solves(const T* b, const T* x) const {
+    const workspace<T> r = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_);
+    residual_(1, b, x, r.data(), terms.data());
+    const auto is_small = [&](double rest, double whole) { return rest <= precision_.well_solved() * whole; };
+    if (!is_small(largest_of(r.data()), largest_of(b))) return false;
+    const row_weights<T> alike = equal_rows();
+    return is_small(alike.length(r.data()), alike.length(b));
+  }
+
  private:
   static constexpr real greatest = std::numeric_limits<real>::max();
 
   // Single precision can't tell ill-conditioned matrices from singular ones, nor mend the former. Double precision can,
-  // with the same factor. But where rounding to single precision may have made the matrix regular, x is worth nothing.
+  // with the same factor. But where rounding to single precision may have made the matrix regular, any x will do that
+  // gives b again.
   double settle_in_double(const T* b, T* x, int& steps) const {
     using wide = in_double<T>;
     const workspace<wide> wide_b = needed<wide>(n_), wide_x = needed<wide>(n_);
@@ -141,17 +153,27 @@ class solution_judge {
     std::copy_n(b, n_, wide_b.data());
     std::copy_n(x, n_, wide_x.data());
     const solution_judge<wide, Residual, decltype(solve)> judge(n_, factor_, residual_, solve, precision_);
-    if (judge.is_made_by_rounding(wide_b.data(), wide_x.data(), false)) return refused;
-    const measured found = measure_and_mend(n_, 1, factor_, wide_b.data(), wide_x.data(), residual_, solve);
-    steps += found.steps;
-    std::ranges::transform(wide_x, x, narrow);
-
-    // Errors that rounding the matrix would outdo are none.
-    if (found.error > 10 * precision_.epsilon ||
-        judge.is_made_by_rounding(wide_b.data(), wide_x.data(), true))
-      return refused;
+    bool is_exact = !judge.is_made_by_rounding(wide_b.data(), wide_x.data(), false);
+    if (is_exact) {
+      const measured found = measure_and_mend(n_, 1, factor_, wide_b.data(), wide_x.data(), residual_, solve);
+      steps += found.steps;
+      // Errors that rounding the matrix would outdo are none.
+      is_exact = found.error <= 10 * precision_.epsilon &&
+                 !judge.is_made_by_rounding(wide_b.data(), wide_x.data(), true);
+      if (found.error <= precision_.accurate_enough()) std::ranges::transform(wide_x, x, narrow);
+      std::copy_n(x, n_, wide_x.data());
+    }
+    if (!is_exact && !judge.solves(wide_b.data(), wide_x.data())) return refused;
     residual_(1, b, x, r.data(), terms.data());
     return error(x, r.data(), terms.data());
+  }
+
+  // Weights that make up for the units of the rows.
+  row_weights<T> equal_rows() const {
+    const workspace<T> zeros = needed<T>(n_, T(0)), ones = needed<T>(n_, T(1)), r = needed<T>(n_);
+    const workspace<real> terms = needed<real>(n_);
+    residual_(1, zeros.data(), ones.data(), r.data(), terms.data());
+    return {n_, terms.data()};
   }
 
   // The same for rows with larger terms than `nothing`.
@@ -287,9 +309,7 @@ class solution_judge {
     const workspace<real> terms = needed<real>(n_);
     double error = 1;
     std::copy_n(x, n_, given.data());
-    std::fill_n(trial.data(), n_, T(1));
-    residual_(1, b, trial.data(), r.data(), terms.data());
-    row_weights<T> alike(n_, terms.data());
+    row_weights<T> alike = equal_rows();
     residual_(1, b, x, r.data(), terms.data());
     // A useless factor may have left an x so large that it hides every error. Then the search begins at 0, where all
     // unknowns count alike. And where b is nothing beside the rest of it, x is no place to begin at.
