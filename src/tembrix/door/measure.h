@@ -103,8 +103,10 @@ class solution_judge {
       return settle_in_double(b, x, steps);
     } else {
       if (error > precision_.accurate_enough()) {
-        if (std::isfinite(error) && is_hopeless(b, x)) return refused;
-        if (factor_.replaced_pivots <= most_replaced_pivots) error = mend_by_krylov(b, x, steps);
+        if (factor_.replaced_pivots <= most_replaced_pivots) {
+          if (std::isfinite(error) && is_hopeless(b, x)) return refused;
+          error = mend_by_krylov(b, x, steps);
+        }
         if (std::isfinite(error)) error = refine_patiently(b, x, error, steps);
         if (error > precision_.accurate_enough()) return error;
       }
@@ -223,15 +225,14 @@ class solution_judge {
     return static_cast<real>((random * 0x1p-31 - 1) * most);
   }
 
-  // Whether the factor makes more of b than a search can measure. Or, with few replaced pivots, whether all that x leaves
-  // of b leads to some v with A v = 0, which a step beyond every use shows.
+  // Whether the factor makes more of b than a search can measure, or all that x leaves of b leads to some v with A v = 0. A
+  // step beyond every use shows the latter.
   bool is_hopeless(const T* b, const T* x) const {
     constexpr real far = 1e4, most_growth = 0x1p511;  // whose square is a number
     const workspace<T> r = needed<T>(n_), beyond = needed<T>(n_);
     const workspace<real> terms = needed<real>(n_);
     residual_(1, b, x, r.data(), terms.data());
     if (largest_of(r.data()) > most_growth * largest_of(b)) return true;
-    if (factor_.replaced_pivots > most_replaced_pivots) return false;
     forget_rounding(r.data(), terms.data());
     solve_(1, r.data(), beyond.data());
     for (int64_t i = 0; i < n_; ++i) beyond[i] = x[i] + far * beyond[i];
