@@ -27,8 +27,8 @@
    Where at most 50 pivots were replaced, a Krylov method goes on for columns that are still above 1000, as long as
    that helps. A singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE: where b is next
    to nothing beside |op(A)| |x|, an x made up of some v that solves op(A) v = 0 as well is refused. What single
-   precision leaves above 1000 or in doubt is mended in double, with the same factor. It is refused where rounding A to
-   single precision may have made most of x.
+   precision leaves above 1000 or in doubt is mended in double, with the same factor. Where rounding A to single
+   precision may have made most of x, it is refused unless b - op(A) x is below 100 epsilons of b.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H
