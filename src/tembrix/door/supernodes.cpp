@@ -1,6 +1,7 @@
 #include "src/tembrix/door/supernodes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <optional>
 #include <tuple>
@@ -194,10 +195,20 @@ class tree_cutter {
   };
   halves halve(const forest& roots) const {
     halves two;
-    for (auto root = roots.rbegin(); root != roots.rend(); ++root) {
-      const int side = two.weight[1] < two.weight[0];
-      two.roots[side].push_back(*root);
-      two.weight[side] += weight_[*root];
+    const auto take = [&](int side, auto first, auto end) {
+      two.roots[side].insert(two.roots[side].end(), first, end);
+      for (; first != end; ++first) two.weight[side] += weight_[*first];
+    };
+    // Equal ones, as all of a diagonal are, stay side by side: else every leaf would reach over all of a vector.
+    for (auto root = roots.rbegin(); root != roots.rend();) {
+      const double weight = weight_[*root];
+      const auto end = std::find_if(root, roots.rend(), [&](int64_t g) { return weight_[g] != weight; });
+      const int lighter = two.weight[1] < two.weight[0];
+      const double behind = (two.weight[1 - lighter] - two.weight[lighter]) / weight;
+      const auto middle = root + std::min<int64_t>(end - root, std::ceil((end - root + behind) / 2));
+      take(lighter, root, middle);
+      take(1 - lighter, middle, end);
+      root = end;
     }
     for (forest& side : two.roots) std::ranges::reverse(side);
     return two;
