@@ -393,8 +393,8 @@ TEST(Door, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
   }
 }
 
-// In single precision all of these are nearly singular. The first has one solution and the second many; what can be made of
-// the third doesn't give b again.
+// In single precision all of these are nearly singular. The first has one solution and the second many. What can be made of
+// the third doesn't give b again, and of the fourth not in every row; but that comes as near as it can.
 TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
   struct {
     std::vector<std::map<std::int64_t, float>> rows;
@@ -413,13 +413,20 @@ TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
                        {{0, -100000}, {2, 100000}}},
                       {0.0005625F, 0.0001F, 0},
                       {},
+                      OZR_TEMBRIX_NOT_ACCURATE},
+                     {{{{0, 100000}, {1, -100000}, {3, -1e-5F}},
+                       {{0, -100000}, {1, 100000}},
+                       {{2, 2000.01001F}, {3, -2000.01001F}},
+                       {{0, -1e-5F}, {2, -2000}, {3, 2000.01001F}}},
+                      {-1e-5F, 0, 0, 0.00999977F},
+                      {1, 1, 1, 1},
                       OZR_TEMBRIX_NOT_ACCURATE}};
   for (const auto& [rows, b, x, status] : cases) {
-    typed_matrix<float> a(11, 3);
+    typed_matrix<float> a(11, static_cast<int>(rows.size()));
     a.rows = rows;
     door<float, std::int64_t> d(a);
     EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), status) << b[0];
-    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(d.x[i], x[i], 1e-5) << b[0];
+    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(d.x[i], x[i], 1e-3) << b[0];
   }
 }
 

@@ -5,11 +5,9 @@
 
 #include <array>
 #include <cmath>
-#include <complex>
 #include <cstdint>
 #include <limits>
 #include <numeric>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -28,9 +26,8 @@ class row_weights {
   }
 
   T product(const T* u, const T* v) const {
-    using wide = std::conditional_t<ozr::is_complex<T>, std::complex<double>, double>;
-    return static_cast<T>(
-        sum<wide>([&](int64_t i) { return ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]); }));
+    return static_cast<T>(sum<in_double<T>>(
+        [&](int64_t i) { return ozr::conjugate(u[i] * weight_[i]) * (v[i] * weight_[i]); }));
   }
   template <class Element>
   double length(const Element* v) const {

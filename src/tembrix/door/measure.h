@@ -155,17 +155,21 @@ class solution_judge {
     std::copy_n(b, n_, wide_b.data());
     std::copy_n(x, n_, wide_x.data());
     const solution_judge<wide, Residual, decltype(solve)> judge(n_, factor_, residual_, solve, precision_);
-    bool is_exact = !judge.is_made_by_rounding(wide_b.data(), wide_x.data(), false);
-    if (is_exact) {
+    bool is_certain = !judge.is_made_by_rounding(wide_b.data(), wide_x.data(), false);
+    if (is_certain) {
       const measured found = measure_and_mend(n_, 1, factor_, wide_b.data(), wide_x.data(), residual_, solve);
       steps += found.steps;
       // Errors that rounding the matrix would outdo are none.
-      is_exact = found.error <= 10 * precision_.epsilon &&
-                 !judge.is_made_by_rounding(wide_b.data(), wide_x.data(), true);
+      is_certain = found.error <= 10 * precision_.epsilon &&
+                   !judge.is_made_by_rounding(wide_b.data(), wide_x.data(), true);
       if (found.error <= precision_.accurate_enough()) std::ranges::transform(wide_x, x, narrow);
-      std::copy_n(x, n_, wide_x.data());
     }
-    if (!is_exact && !judge.solves(wide_b.data(), wide_x.data())) return refused;
+    const workspace<wide> rounded = needed<wide>(n_);
+    std::copy_n(x, n_, rounded.data());
+    if (!is_certain && !judge.solves(wide_b.data(), rounded.data())) {
+      std::ranges::transform(wide_x, x, narrow);  // the best that was found
+      return refused;
+    }
     residual_(1, b, x, r.data(), terms.data());
     return error(x, r.data(), terms.data());
   }
