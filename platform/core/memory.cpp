@@ -160,11 +160,8 @@ class kept_blocks {
 
   // Without the mutex when others had it for some microseconds: then new memory comes sooner.
   std::unique_lock<std::mutex> lock_soon() {
-    std::unique_lock lock(mutex_, std::try_to_lock);
-    for (int looks = 200; !lock && looks > 0; --looks) {
-      _mm_pause();
-      lock.try_lock();
-    }
+    std::unique_lock lock(mutex_, std::defer_lock);
+    for (int looks = 200; !lock.try_lock() && looks > 0; --looks) _mm_pause();
     return lock;
   }
 
@@ -278,6 +275,11 @@ void* new_large_block(uint64_t size, uint64_t alignment) {
   return block ? block : get_block(size, alignment);  // the system limits how many may be mapped
 }
 
+void release_kept_blocks() {
+  large_blocks.release();
+  small_blocks::release_all();
+}
+
 void* new_block(uint64_t size, uint64_t alignment) {
   const bool counted = watched.load(std::memory_order_relaxed);
   if (counted && ++requests == refused_request) return nullptr;
@@ -287,9 +289,12 @@ void* new_block(uint64_t size, uint64_t alignment) {
   size = std::max(size, uint64_t{1});
   alignment = std::has_single_bit(alignment) ? std::max(alignment, default_alignment) : default_alignment;
   const bool is_small = size <= longest_small_block && alignment <= page;
-  void* const block = is_sanitized ? get_block(size, alignment)
-                      : is_small   ? new_small_block(size, alignment)
-                                   : new_large_block(size, alignment);
+  const auto find = is_sanitized ? get_block : is_small ? new_small_block : new_large_block;
+  void* block = find(size, alignment);
+  if (!block) {  // the kept blocks count in what the process may map
+    release_kept_blocks();
+    block = find(size, alignment);
+  }
   if (counted && block) {
     ++live_blocks;
     // With every bit set, numbers of both precisions are NaN.
@@ -385,8 +390,7 @@ int32_t ozr_serv_memmove_s(void* to, uint64_t room, const void* from, uint64_t s
 
 int32_t ozr_serv_get_fast_mm_status() { return 0; }
 void ozr_serv_free_buffers() {
-  large_blocks.release();
-  small_blocks::release_all();
+  release_kept_blocks();
   ozr_core::empty_kernel_buffers();
   malloc_trim(0);
 }

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,7 +10,6 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
-#include <fstream>
 #include <latch>
 #include <thread>
 #include <vector>
@@ -76,25 +74,21 @@ TEST(buffers, the_process_may_end_while_a_thread_computes) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 // Leaves room for the threads' stacks, but for no further buffer.
-void limit_address_space() {
+void allow_no_further_buffer() {
   mallopt(M_ARENA_MAX, 1);
-  rlim_t pages = 0;
-  std::ifstream("/proc/self/statm") >> pages;
-  const rlim_t bytes = pages * getpagesize() + (rlim_t{100} << 20);
-  const rlimit limit{bytes, bytes};
-  ASSERT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
+  limit_address_space(100 << 20);
 }
 
 TEST(buffers, threads_take_turns_where_address_space_is_short) {
   in_new_process([] {
-    limit_address_space();
+    allow_no_further_buffer();
     update_on_threads(6, 200, 20);
   });
 }
 
 TEST(buffers, a_forked_child_gets_those_that_other_threads_of_its_parent_held) {
   in_new_process([] {
-    limit_address_space();
+    allow_no_further_buffer();
     keep_computing();
     for (int repeat = 0; repeat < 10; ++repeat) {
       const pid_t child = fork();
@@ -118,7 +112,7 @@ TEST(buffers, small_products_are_right_when_memory_is_refused) {
     const std::vector<float> floats(n, 1.0f);
     double sum = 0, product = 3;
     float float_sum = 0, float_product = 3;
-    limit_address_space();
+    allow_no_further_buffer();
     std::vector<void*> hoard(1000);
     for (void*& block : hoard) block = std::malloc(1 << 20);
     call(ozr_blas_dgemm, 'N', 'N', 1, 1, n, 1.0, ones.data(), 1, ones.data(), n, 0.0, &sum, 1);

@@ -146,7 +146,18 @@ TEST(memory, a_block_just_short_of_large_serves_no_request_that_it_is_not_aligne
   ozr_serv_free(block);
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // their own locks don't survive a fork
+// The checkers need address space of their own, and their locks don't survive a fork.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+TEST(memory, that_is_kept_gives_way_where_the_process_may_map_no_more) {
+  for (const auto& [size, count] : {std::pair(150 << 20, 1), {60 << 10, 2200}})
+    ozr::test::in_new_process([=] {
+      void* const unwanted = ozr_serv_malloc(60 << 20, 64);
+      ozr::test::limit_address_space(100 << 20);
+      ozr_serv_free(unwanted);
+      for (int block = 0; block < count; ++block) ASSERT_TRUE(ozr_serv_malloc(size, 64)) << block;
+    });
+}
 
 TEST(memory, a_child_frees_the_buffers_that_another_thread_of_its_parent_was_freeing) {
   ozr::test::in_new_process([] {

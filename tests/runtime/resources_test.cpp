@@ -116,15 +116,11 @@ TEST(Processors, AreShortWhereMoreThreadsAreBusy) {
 
 TEST(FreeMemory, EndsWhereTheProcessHasMappedAllThatItMay) {
   ozr::test::in_new_process([] {
-    rlim_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const rlim_t mapped = pages * getpagesize(), room = 50 << 20;
-    const rlimit limit{mapped + room, mapped + room};
-    ASSERT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
+    const rlim_t room = 50 << 20, limit = ozr::test::limit_address_space(room);
     EXPECT_NEAR(ozr::os::free_memory(), room, 1 << 20);
     const std::vector<char> taken(room / 2);
     EXPECT_NEAR(ozr::os::free_memory(), room / 2, 1 << 20);
-    EXPECT_EQ(ozr::os::most_address_space(), mapped + room);
+    EXPECT_EQ(ozr::os::most_address_space(), limit);
   });
 }
 

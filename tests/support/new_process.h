@@ -2,9 +2,11 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <iostream>
 #include <optional>
 #include <string>
@@ -43,6 +45,17 @@ void in_new_process(const Body& body) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), testing::Eq(""));
+}
+
+// Leaves the process so much address space beside what it has mapped. Answers the new limit.
+inline rlim_t limit_address_space(rlim_t room) {
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  rlimit limit;
+  getrlimit(RLIMIT_AS, &limit);
+  limit.rlim_cur = pages * getpagesize() + room;
+  EXPECT_EQ(setrlimit(RLIMIT_AS, &limit), 0);
+  return limit.rlim_cur;
 }
 
 }  // namespace ozr::test

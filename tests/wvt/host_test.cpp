@@ -13,7 +13,6 @@
 #include <cfenv>
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <limits>
 #include <thread>
@@ -114,10 +113,7 @@ TEST(Workers, AreAskedForAgainAfterTheSystemRefusedThem) {
     const wvt::thread_limit limit(4);
     rlimit usual;
     getrlimit(RLIMIT_AS, &usual);
-    rlim_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const rlimit without_stacks{pages * getpagesize() + (rlim_t{1} << 20), usual.rlim_max};
-    setrlimit(RLIMIT_AS, &without_stacks);
+    ozr::test::limit_address_space(1 << 20);  // not enough for a stack
     EXPECT_EQ(threads_after_a_loop(), 1);
     setrlimit(RLIMIT_AS, &usual);
     while (threads_after_a_loop() < 4) std::this_thread::sleep_for(std::chrono::milliseconds(10));
