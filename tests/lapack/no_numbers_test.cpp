@@ -1,6 +1,7 @@
 // Matrices with elements that are infinite or no numbers: each call ends, says that it has failed, and writes nothing beside
 // its arrays. LAPACK's own routines hung, or wrote there.
 #include "ozr/lapack_core.h"
+#include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
 
 namespace {
@@ -67,6 +68,37 @@ TEST(MatricesWithoutNumbers, AreReportedByEigenvalueSolvers) {
       EXPECT_EQ(problem.right(0, n), 7);
     }
   }
+}
+
+// LAPACK looks at the sizes first.
+TEST(MatricesWithoutNumbers, MayBeMissingWhereASizeIsRefused) {
+  const ozr_core::captured_output output;
+  double* const none = nullptr;
+  double length;  // of the workspace, which some tell first
+  const auto expect = [](std::int64_t position, auto* routine, auto... arguments) {
+    std::int64_t info = 0;
+    call(routine, arguments..., &info);
+    EXPECT_EQ(info, -position);
+  };
+  expect(9, ozr_lapack_dbdsqr, 'U', n, 1, 0, 0, none, none, none, n - 1, none, 1, none, 1, none);
+  expect(11, ozr_lapack_dbdsqr, 'U', n, 0, n, 0, none, none, none, 1, none, n - 1, none, 1, none);
+  expect(13, ozr_lapack_dbdsqr, 'U', n, 0, 0, 1, none, none, none, 1, none, 1, none, n - 1, none);
+  expect(6, ozr_lapack_dsteqr, 'V', n, none, none, none, n - 1, none);
+  std::int64_t found, robust = 1, *const no_integers = nullptr;
+  expect(13, ozr_lapack_dstemr, 'V', 'A', n, none, none, 0.0, 0.0, 0, 0, &found, none, none, n - 1, n,
+         no_integers, &robust, &length, 18 * n, no_integers, 10 * n);
+  expect(5, ozr_lapack_dhseqr, 'E', 'N', n, 1, n + 1, none, n, none, none, none, 1, &length, n);
+  expect(7, ozr_lapack_dhseqr, 'E', 'N', n, 1, n, none, n - 1, none, none, none, 1, &length, n);
+  expect(11, ozr_lapack_dhseqr, 'S', 'V', n, 1, n, none, n, none, none, none, n - 1, &length, n);
+  const auto expect_of_qz = [&](std::int64_t position, std::int64_t ldt, std::int64_t ldq, std::int64_t ldz) {
+    expect(position, ozr_lapack_dhgeqz, 'S', 'V', 'I', n, 1, n, none, n, none, ldt, none, none, none, none,
+           ldq, none, ldz, &length, n);
+    expect(position, ozr_lapack_dlaqz0, 'S', 'V', 'I', n, 1, n, none, n, none, ldt, none, none, none, none,
+           ldq, none, ldz, &length, n, 0);
+  };
+  expect_of_qz(10, n - 1, n, n);
+  expect_of_qz(15, n, n - 1, n);
+  expect_of_qz(17, n, n, n - 1);
 }
 
 // This one has another method to fall back on, which ends.

@@ -36,6 +36,13 @@ bool has_numbers(int64_t n, const T* a, int64_t lda, int64_t below, Most... most
   return true;
 }
 
+// LAPACK looks at the sizes first: where it refuses one, the data may be missing. These are the rows that a matrix of
+// vectors needs, and whether an iteration's other sizes are refused, or leave nothing to do.
+int64_t rows_for(const char* option, int64_t n) { return is_letter(*option, 'N') ? 1 : n; }
+bool is_idle(int64_t n, int64_t ilo, int64_t ihi, int64_t lwork, int64_t ldh) {
+  return ilo < 1 || ihi < ilo || ihi > n || std::min(lwork, ldh) < n;
+}
+
 // What an iteration leaves that hasn't begun.
 template <class T>
 void leave_unknown(int64_t n, T* values) {
@@ -87,14 +94,16 @@ OZR_FOR_ALL_TYPES(OZR_BALANCE)
                           const int64_t* ncc, real_of<T>* d, real_of<T>* e, T* vt, const int64_t* ldvt,      \
                           T* u, const int64_t* ldu, T* c, const int64_t* ldc, real_of<T>* rwork,             \
                           int64_t* info) {                                                                   \
-    if (*n <= 1 || (are_numbers(*n, d) && are_numbers(*n - 1, e)))                                           \
+    const bool is_refused = std::min({*ncvt, *nru, *ncc}) < 0 || *ldvt < (*ncvt > 0 ? *n : 1) ||             \
+                            *ldu < std::max<int64_t>(*nru, 1) || *ldc < (*ncc > 0 ? *n : 1);                 \
+    if (*n <= 1 || is_refused || (are_numbers(*n, d) && are_numbers(*n - 1, e)))                             \
       return call(__real_##p##bdsqr_, uplo, n, ncvt, nru, ncc, d, e, vt, ldvt, u, ldu, c, ldc, rwork, info); \
     *info = *n - 1;                                                                                          \
   }                                                                                                          \
   OZR_ORIGINAL(p##steqr)                                                                                     \
   void __wrap_##p##steqr_(const char* compz, const int64_t* n, real_of<T>* d, real_of<T>* e, T* z,           \
                           const int64_t* ldz, real_of<T>* work, int64_t* info) {                             \
-    if (*n <= 1 || (are_numbers(*n, d) && are_numbers(*n - 1, e)))                                           \
+    if (*n <= 1 || *ldz < rows_for(compz, *n) || (are_numbers(*n, d) && are_numbers(*n - 1, e)))             \
       return call(__real_##p##steqr_, compz, n, d, e, z, ldz, work, info);                                   \
     leave_identity(compz, *n, z, *ldz);                                                                      \
     *info = *n - 1;                                                                                          \
@@ -125,7 +134,7 @@ OZR_PACKED(zhptrf, ozr_complex16)
                           const int64_t* ihi, T* h, const int64_t* ldh, T* w,                               \
                           __VA_OPT__(T* __VA_ARGS__, ) T* z, const int64_t* ldz, T* work,                   \
                           const int64_t* lwork, int64_t* info) {                                            \
-    if (*lwork == -1 || has_numbers(*n, h, *ldh, 1))                                                        \
+    if (is_idle(*n, *ilo, *ihi, *lwork, *ldh) || *ldz < rows_for(compz, *n) || has_numbers(*n, h, *ldh, 1)) \
       return call(__real_##p##hseqr_, job, compz, n, ilo, ihi, h, ldh, w, __VA_OPT__(__VA_ARGS__, ) z, ldz, \
                   work, lwork, info);                                                                       \
     leave_unknown(*n, w);                                                                                   \
@@ -146,7 +155,8 @@ OZR_HSEQR(z, ozr_complex16)
                         const int64_t* ldt, T* alpha, __VA_OPT__(T* __VA_ARGS__, ) T* beta, T* q,       \
                         const int64_t* ldq, T* z, const int64_t* ldz, T* work, const int64_t* lwork,    \
                         OZR_UNWRAP rest int64_t* info) {                                                \
-    if (*lwork == -1 || (has_numbers(*n, h, *ldh, 1) && has_numbers(*n, t, *ldt, 0)))                   \
+    if (is_idle(*n, *ilo, *ihi, *lwork, std::min(*ldh, *ldt)) || *ldq < rows_for(compq, *n) ||          \
+        *ldz < rows_for(compz, *n) || (has_numbers(*n, h, *ldh, 1) && has_numbers(*n, t, *ldt, 0)))     \
       return call(__real_##name##_, job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha,              \
                   __VA_OPT__(__VA_ARGS__, ) beta, q, ldq, z, ldz, work, lwork, OZR_UNWRAP passed info); \
     leave_unknown(*n, alpha);                                                                           \
@@ -175,7 +185,7 @@ OZR_QZ(zlaqz0, ozr_complex16, (double* rwork, const int64_t* rec, ), (rwork, rec
                           const int64_t* nzc, int64_t* isuppz, int64_t* tryrac, real_of<T>* work,           \
                           const int64_t* lwork, int64_t* iwork, const int64_t* liwork, int64_t* info) {     \
     const bool asks = std::min({*lwork, *liwork, *nzc}) == -1;                                              \
-    if (!asks && *n > 0 && !(are_numbers(*n, d) && are_numbers(*n - 1, e))) {                               \
+    if (!asks && *n > 0 && *ldz >= rows_for(jobz, *n) && !(are_numbers(*n, d) && are_numbers(*n - 1, e))) { \
       *m = 0;                                                                                               \
       *info = 10;                                                                                           \
       return;                                                                                               \
