@@ -1,7 +1,7 @@
 // Blocks of reflectors from the left. LAPACK copies the rows of C that meet the triangle one by one, and subtracts from
 // them in the same way. Where columns lie a power of two apart, the elements of a row compete for a few places in the
 // caches, and that took as long as all the arithmetic. Here a few columns at a time give all these rows. The steps are
-// LAPACK's, and so are the results.
+// LAPACK's, and so are the results. Seen in OpenBLAS 0.3.21.
 #include <algorithm>
 
 #include "common/core/blas.h"

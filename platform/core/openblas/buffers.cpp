@@ -3,7 +3,7 @@
 //
 // This stands in for OpenBLAS's own store, which has one mutex for all threads, tries for ever when memory is
 // refused, and unmaps its buffers while the process ends. Ours stay, and a thread gets the one back that it
-// had last, which is still in its cache.
+// had last, which is still in its cache. Seen in OpenBLAS 0.3.21.
 #include <sys/mman.h>
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 // OpenBLAS takes a pivot that is no number for a positive one. The linker sends its Cholesky factorisations
-// through here. Such a pivot stays on the diagonal, so a look at that finds the first.
+// through here. Such a pivot stays on the diagonal, so a look at that finds the first. Seen in OpenBLAS 0.3.21.
 #include <cmath>
 #include <cstddef>
 

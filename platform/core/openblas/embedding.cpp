@@ -47,7 +47,7 @@ void xerbla_(const char* routine, const int64_t* position, int64_t length) {
 // It divides by zero to see whether that works, which a caller may have made a trap. It always does.
 int64_t __wrap_ieeeck_(const int64_t*, const float*, const float*) { return 1; }
 
-// Its getrs reports them, but leaves info alone.
+// Its getrs reports them, but leaves info alone (0.3.21).
 #define OZR_TELL_REFUSAL(p, T)                                                                   \
   void __real_##p##getrs_(const char*, const int64_t*, const int64_t*, const T*, const int64_t*, \
                           const int64_t*, T*, const int64_t*, int64_t*);                         \
@@ -60,7 +60,7 @@ int64_t __wrap_ieeeck_(const int64_t*, const float*, const float*) { return 1; }
   }
 OZR_FOR_ALL_TYPES(OZR_TELL_REFUSAL)
 
-// Its conversions of a triangle to single precision store info only when an element doesn't fit.
+// Its conversions of a triangle to single precision store info only when an element doesn't fit (0.3.21).
 #define OZR_TELL_SUCCESS(name, T, narrow)                                                            \
   void __real_##name(const char*, const int64_t*, const T*, const int64_t*, narrow*, const int64_t*, \
                      int64_t*);                                                                      \

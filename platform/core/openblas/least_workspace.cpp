@@ -2,7 +2,7 @@
 //
 // gelq factors a row at a time, and has an element of `work` for each row below it. But when there are more rows than
 // columns it asks for n elements only, and writes behind them. Empty factorisations and products with Q ask for one
-// element or none, and then refuse that.
+// element or none, and then refuse that. Seen in OpenBLAS 0.3.21, but for gerqf and ormlq.
 #include <algorithm>
 
 #include "common/core/services.h"

@@ -1,6 +1,6 @@
 // OpenBLAS copies vectors with gaps into its buffer, without a look at how much that holds. Long ones go through it in
 // pieces here. This concerns the routines whose matrices are small beside their vectors: bands, and those of rank 1. The
-// linker sends calls of them through here.
+// linker sends calls of them through here. Seen in OpenBLAS 0.3.21.
 #include <algorithm>
 
 #include "common/options.h"

@@ -4,6 +4,7 @@
 // Its other routines call kernels through a table for each kind of processor, so the mends stand between
 // those tables and the kernels: the linker sends NAME to __wrap_NAME, and __real_NAME to the original
 // (platform/CMakeLists.txt). What a mend does never depends on an address, so that results repeat.
+// Seen in OpenBLAS 0.3.21.
 #include <algorithm>
 #include <bit>
 #include <cmath>

@@ -1,6 +1,6 @@
 // Routines of LAPACK that write outside their arrays, or iterate without an end, when an element is infinite or no number.
 // The linker sends calls of them through here. Such a matrix is reported as a singular one, or as one for which the
-// iteration doesn't converge.
+// iteration doesn't converge. Seen in OpenBLAS 0.3.21.
 #include <algorithm>
 #include <cfenv>
 #include <cmath>

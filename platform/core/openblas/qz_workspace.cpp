@@ -1,6 +1,6 @@
 // How much workspace the QZ iteration needs doesn't depend on the matrices. But when laqz0, ggev3 and gges3 are asked for
 // it, LAPACK's aggressive deflation reads the element beside its window, and callers may have no matrix yet. The linker
-// sends its calls through here.
+// sends its calls through here. Seen in OpenBLAS 0.3.21.
 #include <algorithm>
 
 #include "ozr/types.h"

@@ -1,6 +1,7 @@
 // Solvers that factor in single precision and refine the solution in double. LAPACK takes a residual that is no number
 // for a small one, and such follow when elements lose most of their digits at the end of the smaller range. The linker
 // sends calls through here, and these systems are solved in double, as they are when other steps fail.
+// Seen in OpenBLAS 0.3.21.
 #include <algorithm>
 #include <cmath>
 

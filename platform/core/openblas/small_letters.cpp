@@ -1,6 +1,6 @@
 // LAPACK takes letters in either case, but these routines of OpenBLAS only know some in capitals: trtrs refuses small
 // ones, lalsd takes a lower triangle for an upper one, and iparam2stage answers more workspace than the solvers need. The
-// linker sends calls of them through here.
+// linker sends calls of them through here. Seen in OpenBLAS 0.3.21.
 #include "common/options.h"
 #include "ozr/types.h"
 
