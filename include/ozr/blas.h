@@ -1,9 +1,9 @@
 /* Dense BLAS. Matrices are column-major, arguments come by reference, integers have 64 bits.
  *
- * p is the letter of the element type T: s, d, c or z; R is the real type of the same precision. Options are
- * letters in either case: side "L" or "R", uplo "U" or "L", trans "N", "T" or "C", diag "N" or "U". With any other
- * letter, or a size or leading dimension that is too small, a routine prints a warning that names it and the
- * argument, and does nothing. */
+ * p is the letter of the element type T: s, d, c or z. So ozr_blas_dgemm stands in the line with ##gemm. R is the
+ * real type of the same precision. Options are letters in either case: side "L" or "R", uplo "U" or "L", trans "N",
+ * "T" or "C", diag "N" or "U". With any other letter, or a size or leading dimension that is too small, a routine
+ * prints a warning that names it and the argument, and does nothing. */
 #ifndef OZR_BLAS_H
 #define OZR_BLAS_H
 

@@ -162,7 +162,11 @@ OZR_API int ozr_graph_mxm_internal(ozr_graph_matrix* c, ozr_graph_matrix* mask, 
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);
 /* w := A x and w := x A. The method must be OZR_GRAPH_AUTOMATIC. A mask is as long as w; one without entries
  * admits every row. With a sparse x a mask's values count, also where it is called structural. With a dense x no
- * mask refuses a row: it must be dense, too, and either structural or come with an accumulator. */
+ * mask refuses a row: it must be dense, too, and either structural or come with an accumulator.
+ *
+ * With a dense x, rows of A without entries (columns for x A) have no place in w: it comes out sparse, with the
+ * values of the others at the front of its array. An accumulator keeps every place, and so does a structural mask
+ * with OZR_GRAPH_KEEP_PATTERN. */
 OZR_API int ozr_graph_mxv_internal(ozr_graph_vector* w, const ozr_graph_vector* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_vector* x,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);

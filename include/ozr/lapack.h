@@ -1,8 +1,8 @@
 /* Dense LAPACK. Matrices are column-major, arguments come by reference, integers have 64 bits.
  *
- * p is the letter of the element type T: s, d, c or z. Options are letters in either case. info is 0 after
- * success, -i when argument i is invalid, and -1002 when a calculation had to be given up; what a positive
- * value means stands with each routine. */
+ * p is the letter of the element type T: s, d, c or z. So ozr_lapack_dgetrf stands in the line with ##getrf.
+ * Options are letters in either case. info is 0 after success, -i when argument i is invalid, and -1002 when a
+ * calculation had to be given up; what a positive value means stands with each routine. */
 #ifndef OZR_LAPACK_H
 #define OZR_LAPACK_H
 

@@ -52,7 +52,7 @@ enum {
      period is one step longer, except that of lu_3d_pp. */
   OZR_PDEPL_EXTENSION,
 
-  OZR_PDEPL_HANDLE_2D, /* of the transforms */
+  OZR_PDEPL_HANDLE_2D, /* of the transforms; these three may be 0 */
   OZR_PDEPL_HANDLE_XZ,
   OZR_PDEPL_HANDLE_Y,
 
@@ -63,9 +63,9 @@ enum {
   OZR_PDEPL_WORDS = OZR_PDEPL_WORK + 2 * OZR_PDEPL_WORK_ARRAYS
 };
 
-/* Places in the integer parameters. A transform has its own integers there (_PLAN), and the place of its own
-   reals among the real parameters, counted from 1 (_TABLES). A periodic direction has a second transform, for
-   the even part of its lines. Lines along z, and those of 2-D grids, take the places of x. */
+/* Places in the integer parameters, an array of 121. A transform has its own integers there (_PLAN), and the
+   place of its own reals among the real parameters, counted from 1 (_TABLES). A periodic direction has a second
+   transform, for the even part of its lines. Lines along z, and those of 2-D grids, take the places of x. */
 enum {
   OZR_PDEPL_X_TABLES = 19,
   OZR_PDEPL_Y_TABLES = 21,
