@@ -71,8 +71,7 @@ std::int64_t solve_as(const sparse_matrix& matrix, std::int64_t type) {
   const double factorisation = error ? 0 : seconds_of([&] { run(OZR_TEMBRIX_FACTORISE); });
   if (error == 0) {
     const double solve = seconds_of([&] { run(OZR_TEMBRIX_SOLVE); });
-    std::printf("type %d: analysis %.3f s, factorisation %.3f s, solve %.3f s\n", int(type), analysis,
-                factorisation, solve);
+    std::printf("analysis %.3f s, factorisation %.3f s, solve %.3f s\n", analysis, factorisation, solve);
     std::printf("backward error %.1e, %d pivots replaced, %d steps of refinement\n",
                 backward_error(matrix, rhs, x), int(control[OZR_TEMBRIX_REPLACED_PIVOTS]),
                 int(control[OZR_TEMBRIX_STEPS_MADE]));

@@ -32,19 +32,19 @@ for language in "c -std=c11" "c++ -std=c++17"; do
 done
 dense=$PWD/tests/library/dense.c
 
-# The programs are numbered in their order: a dense system, a sparse matrix, a sparse system, and that on several processes.
+# The programs are numbered in their order. One needs MPICH, which is the program's to bring.
 awk -v folder="$folder" '
   /^```$/ { file = "" }
   file { print >file }
   /^```c$/ { file = folder "/" ++count ".c" }' README.md
 cd "$folder"
 own_path=-Wl,-rpath,$(pkg-config --variable=libdir ozr_threads)
-for program in 1 2 3; do
+for program in $(grep -L '<mpi.h>' $(grep -l 'main(' *.c) | sed 's/\.c//'); do
   "$@" $program.c $(pkg-config --cflags --libs ozr_threads) "$own_path" -o $program
   env -u LD_LIBRARY_PATH LD_DEBUG=libs LD_DEBUG_OUTPUT=searched ./$program >>printed
 done
 printed=$(xargs <printed)
-[ "$printed" = "1 2 2 9 1 2 1 2 3" ] || fail "The programs printed '$printed'."
+[ "$printed" = "1 2 2 9 1 2 1 2 3 5 -3 2 3.41421" ] || fail "The programs printed '$printed'."
 grep -q "calling init: $prefix/.*libozr_core" searched.* || fail "The installed core wasn't loaded."
 if grep -F "$build" searched.* || readelf -d "$prefix"/lib/*.so | grep -F "$build"; then
   fail "The installed copy looks into the build folder."
@@ -64,11 +64,11 @@ shift
 printed=$(env -u LD_LIBRARY_PATH dense/dense | xargs)
 [ "$printed" = "1 2 0.3 0.4 1 3 4 3 1 2" ] || fail "The program built by CMake printed '$printed'."
 
-# MPICH is the program's to bring.
 if readelf -d "$prefix"/lib/*.so* | grep -i 'NEEDED.*mpi'; then
   fail "The installed copy needs a message-passing library."
 fi
 [ $# -eq 0 ] || exit 0  # MPICH isn't built for sanitizers
-"$compiler" 4.c $(pkg-config --cflags --libs ozr_threads) "$own_path" $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
+"$compiler" $(grep -l '<mpi.h>' *.c) $(pkg-config --cflags --libs ozr_threads) "$own_path" \
+  $(env -u PKG_CONFIG_LIBDIR pkg-config --cflags --libs mpich) -o spread
 printed=$(mpiexec.mpich -n 3 ./spread | sort | xargs)
 [ "$printed" = "x1 = 1 x2 = 2 x3 = 3" ] || fail "The ranks printed '$printed'."
