@@ -21,14 +21,12 @@
    Success of a whole solve means a right answer. Pivots are chosen inside a supernode. One that is only about
    1e-13 (single 1e-6) of the size of its row and column counts as rounding error, and is replaced by 1e-8
    (3e-4) of it. Sizes r and c have |a(i, j)| <= r(i) c(j), closely somewhere in each row and column, so that
-   units of measure don't matter. A factor may thus belong to another matrix, so the solver measures each
-   column: the largest |b - op(A) x|(i) / (|b| + |op(A)| |x|)(i), which judges every unknown by its own size. Up to
-   1000 machine epsilons are a success. Above 100 it refines, at most 20 steps and only while the figure halves.
-   Where at most 50 pivots were replaced, a Krylov method goes on for columns that are still above 1000, as long as
-   that helps. A singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE: where b is next
-   to nothing beside |op(A)| |x|, an x made up of some v that solves op(A) v = 0 as well is refused. What single
-   precision leaves above 1000 or in doubt is mended in double, with the same factor. Where rounding A to single
-   precision may have made most of x, it is refused unless b - op(A) x is below 100 epsilons of b.
+   units of measure don't matter. A factor may thus belong to another matrix, so the solver judges each column.
+   Its x is right when each |b - op(A) x|(i) is at most 1000 machine epsilons of (|b| + |op(A)| |x|)(i); and, where
+   rounding these terms may change more than 1e-6 (single 1e-2) of b, when it doesn't change x in the first digit.
+   So a singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE. Above 100 epsilons
+   the solver refines while that halves the figure; a Krylov method goes on for columns that are still above 1000.
+   Single precision is judged and mended in double, with the same factor.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H

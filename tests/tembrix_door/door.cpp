@@ -243,13 +243,11 @@ TEST(Door, SolvesWhatRefinementCannotAfterFewReplacedPivots) {
     EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
     EXPECT_TRUE(close(a.times(d.x), b, 1e-12));
 
-    // What single precision leaves in doubt is mended in double.
     const typed_matrix<float> narrow = nearly_twice_constrained(type, 0x1p-6F);
-    std::vector<float> x(82);
-    for (int i = 0; i < 82; ++i) x[i] = static_cast<float>(i % 5 + 1);
+    const std::vector<float> c = narrow.times(random_numbers<float>(82, 4));
     door<float, std::int64_t> n(narrow);
-    EXPECT_EQ(n.solve(narrow.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
-    EXPECT_TRUE(close(n.x, x, 1e-3F));
+    EXPECT_EQ(n.solve(c, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+    EXPECT_TRUE(close(narrow.times(n.x), c, 1e-4F));
   }
 }
 
@@ -393,8 +391,9 @@ TEST(Door, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
   }
 }
 
-// In single precision all of these are nearly singular. The first has one solution and the second many. What can be made of
-// the third doesn't give b again, and of the fourth not in every row; but that comes as near as it can.
+// In single precision all of these are nearly singular. Rounding leaves the first's solution open, and the second has many;
+// any will do that gives b again. What can be made of the third doesn't, and of the fourth not in every row; but that
+// comes as near as it can.
 TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
   struct {
     std::vector<std::map<std::int64_t, float>> rows;
@@ -402,7 +401,7 @@ TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
     int status;
   } const cases[] = {{{{{1, -100001}, {2, -99999}}, {{0, -1}, {2, 1}}, {{0, -99999}, {1, 1}, {2, 100000}}},
                       {-200000, 0, 2},
-                      {1, 1, 1},
+                      {},
                       0},
                      {{{{0, 2}}, {{0, -1e-4F}, {1, 100001}, {2, -100001}}, {{1, -100001}, {2, 100001}}},
                       {2, -1e-4F, 0},
@@ -430,32 +429,42 @@ TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
   }
 }
 
-// The last pivots of these are rounding as well, but large enough to be kept.
-TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
-  constexpr int side = 300;
-  real_matrix a(-2, side * side);
-  std::vector<double> b(side * side);
+// A grid of equal conductances without a ground, in which what flows in must flow out.
+template <class T>
+typed_matrix<T> free_grid(int side, T conductance) {
+  typed_matrix<T> a(-2, side * side);
   for (int i = 0; i < side * side; ++i) {
     const int row = i / side, column = i % side;
-    a.set(i, i, (row > 0) + (row < side - 1) + (column > 0) + (column < side - 1));
-    if (column < side - 1) a.set(i, i + 1, -1);
-    if (row < side - 1) a.set(i, i + side, -1);
-    b[i] = i % 2 ? 1 : -1;
+    a.set(i, i,
+          static_cast<T>((row > 0) + (row < side - 1) + (column > 0) + (column < side - 1)) * conductance);
+    if (column < side - 1) a.set(i, i + 1, -conductance);
+    if (row < side - 1) a.set(i, i + side, -conductance);
   }
-  real_door d(a);
+  return a;
+}
+
+// The last pivots of these are rounding as well, but some are large enough to be kept.
+TEST(Door, RefusesSolutionsThatAreRoundingAlone) {
+  real_door d(free_grid(300, 1.));
+  std::vector<double> b(300 * 300);
+  for (std::size_t i = 0; i < b.size(); ++i) b[i] = i % 2 ? 1 : -1;
   EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
   EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
   b[77] += 1;
   EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
 
-  typed_matrix<float> chain(-2, 6);
-  const float links[] = {0, 0.2F, 0.7F, 0.9F, 0.7F, 0.1F, 0};
-  for (int i = 0; i < 6; ++i) {
-    chain.set(i, i, links[i] + links[i + 1]);
-    if (i < 5) chain.set(i, i + 1, -links[i + 1]);
+  std::vector<double> source(200 * 200);
+  source[100] = 1;
+  EXPECT_EQ(real_door(free_grid(200, 0.1)).solve(source, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+            OZR_TEMBRIX_NOT_ACCURATE);
+  for (const int side : {4, 10, 30}) {
+    for (const float conductance : {1.F, 0.1F, 0.3F}) {
+      std::vector<float> narrow(side * side);
+      narrow[side / 2] = 1;
+      door<float, std::int64_t> n(free_grid(side, conductance));
+      EXPECT_EQ(n.solve(narrow, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << side;
+    }
   }
-  door<float, std::int64_t> narrow(chain);
-  EXPECT_EQ(narrow.solve({1, 0, 0, 0, 0, 0}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the

@@ -147,23 +147,6 @@ struct checked_input {
   bool stays_spread;
 };
 
-// Measures vectors of single precision with a function for doubles.
-template <class T, class Residual>
-void with_doubles(int64_t values, const T* b, const T* x, T* r, real_of<T>* sizes, const Residual& residual) {
-  using wide = in_double<T>;
-  if constexpr (std::is_same_v<T, wide>) {
-    residual(b, x, r, sizes);
-  } else {
-    const workspace<wide> wide_r = needed<wide>(values), wide_x = needed<wide>(values);
-    const workspace<double> wide_sizes = needed<double>(values);
-    std::copy_n(b, values, wide_r.data());
-    std::copy_n(x, values, wide_x.data());
-    residual(wide_r.data(), wide_x.data(), wide_r.data(), wide_sizes.data());
-    std::ranges::transform(wide_r, r, [](wide value) { return static_cast<T>(value); });
-    std::ranges::copy(wide_sizes, sizes);
-  }
-}
-
 template <class T, class Int>
 class cluster_solver_of final : public cluster_solver<Int> {
  public:
@@ -249,10 +232,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
     const auto lead = [&](const auto& ask) {
       return refine(
           chosen().order(), counts_[call.factor_number - 1]->replaced, request, call.control,
-          [&](int64_t columns, const auto* b, const auto* x, auto* r, auto* sizes) {
-            with_doubles(chosen().order() * columns, b, x, r, sizes,
-                         [&](auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); });
-          },
+          [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);
           },
