@@ -8,6 +8,7 @@
 // brought may be anything, so they agree before that counts or points to something.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 
@@ -101,6 +102,21 @@ class communicator {
         core::core_ozr_cpds_cpds_mpi_reduce(data, data, count, type<T>, core::reduction::sum, root, handle_));
   }
 
+  // Replaces an even count of numbers by the largest of all ranks, element by element. The core's messages know
+  // neither this reduction nor such short numbers, so these go up a tree of the ranks in pairs. `room` is for as many.
+  void find_largest(std::int16_t* data, std::int64_t count, std::int16_t* room) const {
+    const auto pairs = [](std::int16_t* numbers) { return reinterpret_cast<std::int32_t*>(numbers); };
+    int step = 1;
+    for (; step < size_ && (rank_ & step) == 0; step *= 2) {
+      if (rank_ + step >= size_) continue;
+      receive(pairs(room), count / 2, rank_ + step, largest_tag);
+      std::transform(data, data + count, room, data,
+                     [](auto own, auto other) { return std::max(own, other); });
+    }
+    if (rank_ != 0) send(pairs(data), count / 2, rank_ - step, largest_tag);
+    broadcast(pairs(data), count / 2);
+  }
+
   // Every rank gets the `count` elements of rank r at all[r * count].
   template <class T>
   void gather_everywhere(const T* own, std::int64_t count, T* all) const {
@@ -147,6 +163,8 @@ class communicator {
   [[nodiscard]] bool all(bool holds) const { return agree(holds ? 0 : -1) == 0; }
 
  private:
+  static constexpr int largest_tag = 20;
+
   template <class T>
   static constexpr core::message_type type = core::message_type_of<T>();
 

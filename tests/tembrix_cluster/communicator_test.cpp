@@ -75,6 +75,17 @@ void check_pieces(const communicator& ranks) {
   EXPECT_EQ(back, own);
 }
 
+// The ranks have the largest elements in turn.
+void check_largest(const communicator& ranks) {
+  std::vector<std::int16_t> data(5002), room(data.size()), expected(data.size());
+  for (int i = 0; i < std::ssize(data); ++i) {
+    expected[i] = 7 - i;
+    data[i] = i % ranks.size() == ranks.rank() ? expected[i] : expected[i] - 1 - ranks.rank();
+  }
+  ranks.find_largest(data.data(), data.size(), room.data());
+  EXPECT_EQ(data, expected);
+}
+
 TEST(Communicator, CarriesEveryTypeAndShape) {
   const auto check = [](const communicator& ranks) {
     check_sums_and_broadcast<float>(ranks);
@@ -84,6 +95,7 @@ TEST(Communicator, CarriesEveryTypeAndShape) {
     check_sums_and_broadcast<std::int32_t>(ranks);
     check_sums_and_broadcast<int64_t>(ranks);
     check_pieces(ranks);
+    check_largest(ranks);
     EXPECT_EQ(ranks.barrier(), 0);
   };
   check(communicator());

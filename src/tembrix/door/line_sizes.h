@@ -11,7 +11,7 @@ namespace ozr::tembrix::door {
 
 // Finds the exponents of n rows, then of n columns, from those of the entries. for_each_place(visit) calls
 // visit(row, column) for these in their order. Each step halves the distance, and one step will do where all rows and
-// columns are alike. `largest` is room for as many.
+// columns are alike. `largest` is room for as many; with entries elsewhere, for_each_place ends by joining theirs in.
 template <class Places>
 void find_line_sizes(int64_t n, const std::int16_t* exponents, const Places& for_each_place,
                      std::int16_t* size, std::int16_t* largest) {

@@ -148,31 +148,42 @@ class record_road final : public cluster_road<T, Int> {
     use(call.factor_number);
 
     step(copy_values<T, Int>, core::record_allocators<Int, real_of<T>>::distributed);
-    workspace<std::int16_t> line_sizes;
-    together(ranks, [&] {
-      if (!chosen_.definite()) line_sizes = find_line_sizes_of_matrix();
-      if (chosen_.out_of_core) return;
-      release_array(record_, record_.value_storage);
-      record_.template renew<T>(record_.range_work, room.lower);
-      record_.template renew<T>(record_.solve_work, room.upper);
-    });
+    if (!chosen_.out_of_core) {
+      together(ranks, [&] {
+        release_array(record_, record_.value_storage);
+        record_.template renew<T>(record_.range_work, room.lower);
+        record_.template renew<T>(record_.solve_work, room.upper);
+      });
+    }
+    const workspace<std::int16_t> line_sizes =
+        chosen_.definite() ? workspace<std::int16_t>() : find_line_sizes_of_matrix(ranks, call.factor_number);
     step(factorise_record<T, Int>, line_sizes.data());
   }
 
-  // Of the factor's rows, then of its columns. Every rank has the values of all rows.
-  workspace<std::int16_t> find_line_sizes_of_matrix() const {
-    const int64_t entries = record_.vbsr_marker ? record_.value_count : record_.full_row_starts[chosen_.n];
-    const auto for_each_value = [&](const auto& visit) { for_each_stored_value<T>(record_, visit); };
-    const workspace<std::int16_t> exponents = needed<std::int16_t>(entries),
-                                  largest = needed<std::int16_t>(2 * chosen_.n);
-    workspace<std::int16_t> sizes = needed<std::int16_t>(2 * chosen_.n);
+  // Of the factor's rows, then of its columns. Each rank looks at its own rows of the matrix.
+  workspace<std::int16_t> find_line_sizes_of_matrix(const communicator& ranks, Int number) const {
+    const int64_t n = chosen_.n;
+    const sparse_matrix<T, Int> own = own_rows(number);
+    workspace<std::int16_t> exponents, size, largest, of_factor;
+    together(ranks, [&] {
+      exponents = needed<std::int16_t>((own.whole ? 1 : 2) * own.rows.entries());
+      for (workspace<std::int16_t>* lines : {&size, &largest, &of_factor})
+        *lines = needed<std::int16_t>(2 * n);
+    });
     std::int16_t* next = exponents.data();
-    for_each_value([&](int64_t, int64_t, T value) { *next++ = exponent_of(modulus(value)); });
+    own.for_each_entry(ozr::operation::plain,
+                       [&](int64_t, int64_t, T value) { *next++ = exponent_of(modulus(value)); });
     find_line_sizes(
-        chosen_.n, exponents.data(),
-        [&](const auto& visit) { for_each_value([&](int64_t i, int64_t j, T) { visit(i, j); }); },
-        sizes.data(), largest.data());
-    return sizes;
+        n, exponents.data(),
+        [&](const auto& visit) {
+          own.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) { visit(i, j); });
+          ranks.find_largest(largest.data(), 2 * n, of_factor.data());
+          all_arrived(ranks);
+        },
+        size.data(), largest.data());
+    const Int* const row_at = rows_of(record_).perm;
+    for (int64_t k = 0; k < n; ++k) of_factor[k] = size[row_at[k]], of_factor[n + k] = size[n + row_at[k]];
+    return of_factor;
   }
 
   sparse_matrix<T, Int> own_rows(Int number) const {

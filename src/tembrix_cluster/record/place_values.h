@@ -22,24 +22,6 @@ void for_each_block_of_row(const pds_factor_record<Int>& record, std::int64_t k,
   std::for_each(behind_diagonal, listed + start[k + 1], visit);
 }
 
-// Calls visit(row, column, value) for all entries of the matrix in `value_storage`, by scalar rows and columns of the
-// factor.
-template <class T, class Int, class Visit>
-void for_each_stored_value(const pds_factor_record<Int>& record, const Visit& visit) {
-  const auto first = [&](std::int64_t k) {
-    return record.vbsr_marker ? record.vbsr_point_start[k] - 1 : static_cast<Int>(k);
-  };
-  const T* next = static_cast<const T*>(record.value_storage);
-  for (std::int64_t k = 0; k < record.dimension; ++k) {
-    for_each_block_of_row(record, k, record.perm[k], [&](Int block) {
-      const std::int64_t l = record.iperm[block];
-      for (Int i = first(k); i < first(k + 1); ++i) {
-        for (Int j = first(l); j < first(l + 1); ++j) visit(i, j, *next++);
-      }
-    });
-  }
-}
-
 // Leaves all other places of the panel as they are. With variable blocks the maps' sources count values, and
 // each block lies by rows in the block row that holds it.
 template <class T, class Int>
