@@ -183,6 +183,16 @@ TEST_F(record_road, every_cut_and_both_widths_give_the_same_structure_and_bits) 
   });
 }
 
+// Most of the factor of such a network is one dense block at the top of the tree.
+TEST_F(record_road, spreads_a_network_without_good_separators) {
+  const auto a = typed_matrix<double>::grid(-2, 1200, 1, 1, 1, 1200);
+  on_ranks(4, [&](const communicator& ranks) {
+    spread_door<double> d(ranks, a);
+    EXPECT_TRUE(d.solves_at_once(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+    EXPECT_LT(d.record().l_value_count, 0.8 * d.record().l_value_end);
+  });
+}
+
 TEST_F(record_road, solves_graphs_without_a_good_separator) {
   const struct {
     const char* what;
@@ -393,7 +403,7 @@ TEST_F(record_road, on_disk_the_schur_block_is_the_same) {
 }
 
 TEST_F(record_road, what_fails_on_one_disk_fails_everywhere) {
-  const auto a = typed_matrix<double>::grid(11, 20, 20);
+  const auto a = typed_matrix<double>::grid(11, 50, 50);
   const auto on_disk = [&](spread_door<double>& d) {
     d.control[OZR_TEMBRIX_OUT_OF_CORE] = 2;
     return d.call(OZR_TEMBRIX_ANALYSE_FACTORISE);

@@ -199,9 +199,10 @@ class analyser {
       sizes[k] = static_cast<Int>(scalars(a.perm[k]));
       tied[k] = a.aids.partner && k + 1 < a.n && a.aids.partner[a.perm[k]] == a.perm[k + 1];
     }
-    supernode_plan<Int> plan = plan_supernodes<Int>(
-        {a.n, leading(), sizes.data(), tied.data(), chosen_.definite() && !chosen_.out_of_core}, neighbours_,
-        a.leaves);
+    supernode_plan<Int> plan =
+        plan_supernodes<Int>({a.n, leading(), sizes.data(), tied.data(),
+                              chosen_.definite() && !chosen_.out_of_core, chosen_.several_processes},
+                             neighbours_, a.leaves);
     workspace<Int> perm = needed<Int>(a.n);
     std::ranges::transform(plan.column_at, perm.begin(), [&](Int position) { return a.perm[position]; });
     set_order(std::move(perm));

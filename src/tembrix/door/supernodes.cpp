@@ -154,9 +154,10 @@ constexpr int64_t node_number(int64_t leaves, int64_t level, int64_t index) {
 // Gives each leading group a node of such a tree, so that a group's ancestors lie in its node or above it.
 class tree_cutter {
  public:
-  tree_cutter(const group_tree& tree, int64_t leaves)
+  tree_cutter(const group_tree& tree, int64_t leaves, bool for_ranks)
       : tree_(tree),
         leaves_(leaves),
+        for_ranks_(for_ranks),
         node_(needed<int64_t>(tree.leading, no_node)),
         first_child_(needed<int64_t>(tree.leading, no_node)),
         sibling_(needed<int64_t>(tree.leading)),
@@ -223,9 +224,11 @@ class tree_cutter {
       return;
     }
     constexpr int most_branchings = 64;  // bounds the search on trees that have no good cut
-    // Those who share a node, threads or ranks, wait for each other. A side that has several of them
-    // is faster.
-    const double speed_of_side = level > 1 ? 2 : 1;
+    // Those who share a node, threads or ranks, wait for each other, and a side that has several of them is faster.
+    // Each rank has about four leaves, and its messages for a supernode take as long as some entries.
+    const int64_t ranks = for_ranks_ ? (int64_t{1} << level) / 4 : 0;
+    const double speed_of_side = for_ranks_ ? std::max<int64_t>(ranks / 2, 1) : level > 1 ? 2 : 1;
+    const double messages = ranks > 1 ? 1000 : 0;
     forest taken;
     halves best;
     double alone = 0, best_time = std::numeric_limits<double>::infinity();
@@ -243,7 +246,7 @@ class tree_cutter {
       const int64_t heaviest = roots.back();
       roots.pop_back();
       taken.push_back(heaviest);
-      alone += tree_.entries[heaviest];
+      alone += tree_.entries[heaviest] + messages;
       const int64_t others = roots.size();
       for (int64_t child = first_child_[heaviest]; child != no_node; child = sibling_[child])
         roots.push_back(child);
@@ -255,6 +258,7 @@ class tree_cutter {
 
   const group_tree& tree_;
   int64_t leaves_;
+  bool for_ranks_;
   workspace<int64_t> node_, first_child_, sibling_;
   workspace<double> weight_;  // of each subtree
 };
@@ -317,7 +321,7 @@ supernode_plan<Int> plan_supernodes(const planned_columns<Int>& columns,
   const column_tree<Int> tree(columns, neighbours);
   const group_tree groups = merge_columns(tree);
   std::optional<tree_cutter> cutter;
-  if (leaves > 1) cutter.emplace(groups, leaves);
+  if (leaves > 1) cutter.emplace(groups, leaves, columns.for_ranks);
   const int64_t root = 2 * leaves - 2;
   const auto node_of = [&](int64_t g) { return cutter && g < groups.leading ? cutter->node_of(g) : root; };
 

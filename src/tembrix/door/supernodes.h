@@ -63,6 +63,7 @@ struct planned_columns {
   // Whether solves go first. Else supernodes are as wide as the choice of pivots wants them, and their order is a true
   // postorder, as a factor in a file wants it.
   bool solves_first;
+  bool for_ranks;  // whether processes will share the supernodes, or threads
 };
 
 template <class Int>

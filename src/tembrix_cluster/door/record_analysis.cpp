@@ -133,9 +133,10 @@ class record_analyser {
     std::ranges::transform(first_order_, sizes.begin(), [&](Int row) { return scalars(row); });
     const ordered_neighbours<Int> neighbours(graph(), first_order_.data(), inverse_of(first_order_).data(),
                                              chosen_.schur_mode != 0 ? leading() : n());
-    supernode_plan<Int> plan = plan_supernodes<Int>(
-        {n(), leading(), sizes.data(), needed<bool>(n(), false).data(), chosen_.definite()}, neighbours,
-        leaves_);
+    supernode_plan<Int> plan =
+        plan_supernodes<Int>({n(), leading(), sizes.data(), needed<bool>(n(), false).data(),
+                              chosen_.definite(), chosen_.several_processes},
+                             neighbours, leaves_);
     for (Int& column : plan.column_at) column = first_order_[column];
     set_order(plan.column_at.data());
     subtrees_ = std::move(plan.subtree_map);
