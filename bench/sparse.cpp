@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "bench/short_rows.h"
+#include "bench/first_calls.h"
 #include "bench/sparse_matrices.h"
 #include "bench/sums.h"
 #include "ozr/service.h"
@@ -190,26 +190,32 @@ std::shared_ptr<ozr_sparse_matrix_i8> handle_of(std::int64_t order, std::vector<
             ozr_sparse_destroy_i8(matrix);
           }};
 }
-std::shared_ptr<ozr_sparse_matrix_i8> handle_of(short_rows& a) {
+std::shared_ptr<ozr_sparse_matrix_i8> handle_of(stored_rows& a) {
   return handle_of(a.order, a.row_start, a.column, a.values);
 }
 std::shared_ptr<ozr_sparse_matrix_i8> handle_of(summands::matrix& a) {
   return handle_of(summands::order, a.row_start, a.column, a.values);
 }
 
-const bool added_short_rows =
-    measure_short_rows("mv",
-                       [](short_rows& a) {
-                         return
-                             [&a, handle = handle_of(a)] { multiply(handle.get(), a.x.data(), a.y.data()); };
-                       }) &&
-    measure_short_rows("trsv", [](short_rows& a) {
-      return [&a, handle = handle_of(a)] {
-        ozr_sparse_d_trsv_i8(OZR_SPARSE_PLAIN, 1, handle.get(),
-                             {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL},
-                             a.x.data(), a.y.data());
-      };
-    });
+constexpr ozr_sparse_descriptor lower = {OZR_SPARSE_TRIANGULAR, OZR_SPARSE_LOWER, OZR_SPARSE_STORED_DIAGONAL};
+auto multiply_by(const ozr_sparse_descriptor& how) {
+  return [=](stored_rows& a) {
+    return [=, &a, handle = handle_of(a)] {
+      ozr_sparse_d_mv_i8(OZR_SPARSE_PLAIN, 1, handle.get(), how, a.x.data(), 0, a.y.data());
+    };
+  };
+}
+auto solve_with_lower(stored_rows& a) {
+  return [&a, handle = handle_of(a)] {
+    ozr_sparse_d_trsv_i8(OZR_SPARSE_PLAIN, 1, handle.get(), lower, a.x.data(), a.y.data());
+  };
+}
+const bool added_first_calls =
+    measure_first_calls<short_rows>("short_rows/mv", multiply_by(general)) &&
+    measure_first_calls<short_rows>("short_rows/trsv", solve_with_lower) &&
+    measure_first_calls<both_factors>("both_factors/trsv", solve_with_lower) &&
+    measure_first_calls<unsorted_factor>("unsorted_factor/trsv", solve_with_lower) &&
+    measure_first_calls<unsorted_factor>("unsorted_factor/mv", multiply_by(lower));
 
 const bool added_sums = measure_sums([](summands& of) {
   return [a = handle_of(of.a), b = handle_of(of.b)] {

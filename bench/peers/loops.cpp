@@ -1,8 +1,8 @@
 // The same products by plain loops.
 #include <memory>
 
+#include "bench/first_calls.h"
 #include "bench/peers/kept_memory.h"
-#include "bench/short_rows.h"
 #include "bench/sparse_products.h"
 #include "bench/stored_products.h"
 #include "bench/sums.h"
@@ -98,7 +98,7 @@ void multiply_skyline(banded_matrix& a) {
   }
 }
 
-void multiply_short_rows(short_rows& a) {
+void multiply_rows(stored_rows& a) {
   for (std::int64_t row = 0; row < a.order; ++row) {
     double sum = 0;
     for (std::int64_t p = a.row_start[row]; p < a.row_start[row + 1]; ++p)
@@ -106,12 +106,22 @@ void multiply_short_rows(short_rows& a) {
     a.y[row] = sum;
   }
 }
-void solve_short_rows(short_rows& a) {
+void solve_sorted_rows(stored_rows& a) {
   for (std::int64_t row = 0; row < a.order; ++row) {
     double sum = a.x[row];
     std::int64_t p = a.row_start[row];
     for (; a.column[p] < row; ++p) sum -= a.values[p] * a.y[a.column[p]];
     a.y[row] = sum / a.values[p];
+  }
+}
+void solve_unsorted_rows(stored_rows& a) {
+  for (std::int64_t row = 0; row < a.order; ++row) {
+    double sum = a.x[row], diagonal = 0;
+    for (std::int64_t p = a.row_start[row]; p < a.row_start[row + 1]; ++p) {
+      if (a.column[p] < row) sum -= a.values[p] * a.y[a.column[p]];
+      if (a.column[p] == row) diagonal = a.values[p];
+    }
+    a.y[row] = sum / diagonal;
   }
 }
 // By merging rows: once to count entries, once to fill them in.
@@ -148,9 +158,15 @@ void add(const summands::matrix& a, const summands::matrix& b) {
   benchmark::ClobberMemory();
 }
 
-const bool added_short_rows =
-    measure_short_rows("mv", [](short_rows& a) { return [&a] { multiply_short_rows(a); }; }) &&
-    measure_short_rows("trsv", [](short_rows& a) { return [&a] { solve_short_rows(a); }; });
+template <class Matrix>
+bool measure_first(const char* name, void (*run)(stored_rows&)) {
+  return measure_first_calls<Matrix>(name, [=](stored_rows& a) { return [=, &a] { run(a); }; });
+}
+const bool added_first_calls = measure_first<short_rows>("short_rows/mv", multiply_rows) &&
+                               measure_first<short_rows>("short_rows/trsv", solve_sorted_rows) &&
+                               measure_first<both_factors>("both_factors/trsv", solve_sorted_rows) &&
+                               measure_first<unsorted_factor>("unsorted_factor/trsv", solve_unsorted_rows) &&
+                               measure_first<unsorted_factor>("unsorted_factor/mv", multiply_rows);
 
 const bool added_sums = measure_sums([](summands& of) { return [&of] { add(of.a, of.b); }; });
 

@@ -19,11 +19,21 @@ inline int64_t alone(int64_t column) {
   return column;
 }
 
-// Whether the processor foresees which entries lie in a triangle: in sorted rows, and of as many as it remembers.
+// Whether the processor foresees which entries count: in sorted rows, of as many as it remembers, and where all do beside
+// the diagonal, as a look at some rows tells.
 template <class T, class I>
-bool is_foreseen(const operand<T, I>& a) {
-  constexpr int64_t most_remembered = 1 << 16;
-  return a.is_sorted || a.lines == 0 || a.row_end[a.lines - 1] - a.row_start[0] < most_remembered;
+bool is_foreseen(const operand<T, I>& a, const spblas::request& ask) {
+  constexpr int64_t most_remembered = 1 << 16, looks = 16;
+  if (a.is_sorted || a.lines == 0 || a.row_end[a.lines - 1] - a.row_start[0] < most_remembered) return true;
+  for (int64_t look = 0; look < looks; ++look) {
+    const int64_t row = (2 * look + 1) * a.lines / (2 * looks);
+    const spblas::range counted = ask.columns_of(row);
+    for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
+      const int64_t column = a.column(p);
+      if (column != row && (column < counted.begin || column >= counted.end)) return false;
+    }
+  }
+  return true;
 }
 
 // Calls visit(column, value) for the entries of a row in `count` columns from the first one on, beginning at either end.
@@ -62,7 +72,9 @@ struct element_rows {
     const T* const values = a.values;
     __builtin_prefetch(column + a.begin(row) + prefetched_ahead);
     __builtin_prefetch(values + a.begin(row) + prefetched_ahead);
-    for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) visit(column[p], values[p]);
+    // Known sooner than a.end(row), for which short rows would wait.
+    const int64_t end = a.row_end[row] - a.base;
+    for (int64_t p = a.begin(row); p < end; ++p) visit(column[p], values[p]);
   }
 };
 
@@ -328,7 +340,7 @@ void multiply(const dense_product<T, I>& p, int64_t begin, int64_t end) {
   } else if (n == 1) {
     // Complex products would be rounded in other places.
     if constexpr (!ozr::is_complex<T>) {
-      if (!ask.all_count() && !is_foreseen(p.a))
+      if (!ask.all_count() && !is_foreseen(p.a, ask))
         return run(listed_rows<T, I>{p.a.base, p.a, ask}, columns, rows, {begin, end});
     }
     run(element_rows<T, I>{p.a.base, p.a}, columns, rows, {begin, end});

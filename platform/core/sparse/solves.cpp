@@ -118,10 +118,10 @@ template <bool Transposed, class T, class I>
   }
 }
 
-// The same with the transposed matrix where rows are sorted: only the diagonal and what it acts on are read. Each row is
-// walked through from the side where the solve began.
-template <bool Forward, class T, class I>
-[[gnu::noinline]] void solve_transposed(const dense_solve<T, I> s, T* y) {
+// The same where rows are sorted: they are read up to the diagonal, from the side where the solve begins. A transposed
+// solve acts on what lies behind.
+template <bool Transposed, bool Forward, class T, class I>
+[[gnu::noinline]] void solve_sorted(const dense_solve<T, I> s, T* y) {
   constexpr int64_t step = Forward ? 1 : -1;
   const operand<T, I>& a = s.a;
   const T* const values = a.values;
@@ -131,11 +131,13 @@ template <bool Forward, class T, class I>
     const int64_t row = line + a.base, begin = a.begin(line), end = a.end(line);
     const int64_t behind = Forward ? end : begin - 1;
     int64_t p = Forward ? begin : end - 1;
-    T diagonal(0);
-    while (p != behind && (Forward ? columns[p] < row : columns[p] > row)) p += step;
+    T known(0), diagonal(0);
+    for (; p != behind && (Forward ? columns[p] < row : columns[p] > row); p += step)
+      if constexpr (!Transposed) known += values[p] * y[columns[p]];
     for (; p != behind && columns[p] == row; p += step) diagonal += values[p];
-    const T solved = s.how.unit ? y[row] : y[row] / diagonal;
+    const T solved = s.how.unit ? y[row] - known : (y[row] - known) / diagonal;
     y[row] = solved;
+    if constexpr (!Transposed) continue;
     for (int64_t q = Forward ? p : begin, last = Forward ? end : p + 1; q < last; ++q)
       y[columns[q]] -= values[q] * solved;
   }
@@ -143,14 +145,17 @@ template <bool Forward, class T, class I>
 
 template <class T, class I>
 void solve_vector(const dense_solve<T, I>& s) {
+  const bool transposed = transposes(s.how.op);
+  if (s.a.is_sorted) {
+    if (transposed) return s.how.lower ? solve_sorted<true, false>(s, s.y) : solve_sorted<true, true>(s, s.y);
+    return s.how.lower ? solve_sorted<false, true>(s, s.y) : solve_sorted<false, false>(s, s.y);
+  }
   // Complex products would be rounded in other places.
   if constexpr (!ozr::is_complex<T>) {
-    if (!is_foreseen(s.a))
-      return transposes(s.how.op) ? solve_unforeseen<true>(s, s.y) : solve_unforeseen<false>(s, s.y);
+    if (!is_foreseen(s.a, spblas::request_of(s.how, s.by_rows)))
+      return transposed ? solve_unforeseen<true>(s, s.y) : solve_unforeseen<false>(s, s.y);
   }
-  if (!transposes(s.how.op)) return solve_vector<false>(s, s.y);
-  if (!s.a.is_sorted) return solve_vector<true>(s, s.y);
-  s.how.lower ? solve_transposed<false>(s, s.y) : solve_transposed<true>(s, s.y);
+  transposed ? solve_vector<true>(s, s.y) : solve_vector<false>(s, s.y);
 }
 
 // Solves with a triangle of elements in blocks, and one right-hand side. Blocks beside the diagonal count as a whole.
@@ -229,7 +234,7 @@ void solve(const dense_solve<T, I>& s, int64_t begin, int64_t end) {
   };
   if (s.a.block_size == 1) {
     if constexpr (!ozr::is_complex<T>) {
-      if (!is_foreseen(s.a)) return run(listed_rows<T, I>{s.a.base, s.a, ask});
+      if (!is_foreseen(s.a, ask)) return run(listed_rows<T, I>{s.a.base, s.a, ask});
     }
     run(element_rows<T, I>{s.a.base, s.a});
   } else {

@@ -71,9 +71,11 @@ void multiply_strip(const product<Matrix, T>& p, range rows, int64_t column) {
   const auto input = [&](int64_t row) { return strip::load(in + row * in_row, in_column); };
   const auto output = [&](int64_t row) { return strip::load(out + row * out_row, out_column); };
 
-  for (int64_t i = rows.begin; i < rows.end; ++i) {
-    const range counted = p.ask.columns_of(i);
-    const uint64_t skipped = counted.begin + base, count = counted.end - counted.begin;
+  // What counts moves on evenly from row to row. To ask for it in each row would slow down short ones.
+  const range first = p.ask.columns_of(rows.begin), next = p.ask.columns_of(rows.begin + 1);
+  const uint64_t step = next.begin - first.begin, growth = next.end - first.end - step;
+  uint64_t skipped = first.begin + base, count = first.end - first.begin;
+  for (int64_t i = rows.begin; i < rows.end; ++i, skipped += step, count += growth) {
     strip_sum<T, strip> sum, scaled;
     if (scatters) scaled.add(p.alpha, input(i + base));
     const addend<T, strip> scattered(scaled.total());
