@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "bench/announced_calls.h"
 #include "bench/solved_matrices.h"
 #include "ozr/service.h"
 
@@ -98,7 +99,8 @@ void run_analysed(benchmark::State& state, ozr::bench::csr_arrays<I>& arrays, oz
 }
 
 const bool added = ozr::bench::measure_solves(run_analysed<std::int64_t>, "i8") &&
-                   ozr::bench::measure_solves(run_analysed<std::int32_t>, "i4");
+                   ozr::bench::measure_solves(run_analysed<std::int32_t>, "i4") &&
+                   measure_announced_calls(true);
 
 // Finding out how many calls to time would build the matrix again and again.
 #define OZR_BENCHMARK(function, count, name, a...) \

@@ -26,6 +26,9 @@ inline connections grid_of(std::int64_t x, std::int64_t y, std::int64_t z) {
 // Neither its lines nor its planes are whole slices.
 inline connections grid() { return grid_of(35, 33, 10); }
 
+// Threads make up for their schedule in a few solves.
+inline connections long_grid() { return grid_of(65, 65, 20); }
+
 // Connections to anywhere far back, so that groups wait for many others, and within runs of 13 rows.
 inline connections tangle() {
   constexpr std::int64_t rows = 12001, nearest = 2500, farthest = 4000, run = 13;

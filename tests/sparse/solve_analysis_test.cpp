@@ -335,23 +335,26 @@ TEST(AnalysedSolves, DoNotDependOnTheOrderOfAnnouncements) {
   } while (std::ranges::next_permutation(order).found && !HasFailure());
 }
 
-TEST(AnalysedSolves, GetAScheduleOnlyWhereItMayPay) {
+// Several threads make up for one in a few long solves.
+TEST(AnalysedSolves, GetAScheduleOnlyWhereItPays) {
   using call = calls<double, std::int64_t>;
+  const connections short_solves = grid(), long_solves = long_grid();
   const struct {
-    std::int32_t memory, budget, expected_calls;
+    std::int32_t memory, budget;
+    const connections& earlier;
     bool has_schedule;
-  } cases[] = {{OZR_SPARSE_COPIES, 2, 4, true},
-               {OZR_SPARSE_COPIES, 2, 3, false},
-               {OZR_SPARSE_COPIES, 1, 30, false},
-               {OZR_SPARSE_NO_COPIES, 2, 30, false}};
+  } cases[] = {{OZR_SPARSE_COPIES, 8, long_solves, true},
+               {OZR_SPARSE_COPIES, 8, short_solves, false},
+               {OZR_SPARSE_COPIES, 1, long_solves, false},
+               {OZR_SPARSE_NO_COPIES, 8, long_solves, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << "case " << &c - cases);
-    twins<double, std::int64_t> matrix(grid());
+    twins<double, std::int64_t> matrix(c.earlier);
     const budget_scope scope(c.budget);
     ASSERT_EQ(call::set_memory_hint(matrix.analysed, c.memory), 0);
     // A schedule that stands serves a single call, too.
     for (const std::int32_t op : transpositions) {
-      const std::int64_t expected_calls = op == OZR_SPARSE_PLAIN ? c.expected_calls : 1;
+      const std::int64_t expected_calls = op == OZR_SPARSE_PLAIN ? 20 : 1;
       ASSERT_EQ(call::set_trsv_hint(matrix.analysed, op, triangle(OZR_SPARSE_UPPER), expected_calls), 0);
     }
     ASSERT_EQ(call::optimize(matrix.analysed), 0);
@@ -402,9 +405,9 @@ TEST(AnalysedSolves, BorrowTheScheduleOfStepsForPlainSolvesAlone) {
 // An analysis with fewer threads may do without the slices of the one before.
 TEST(AnalysedSolves, BorrowNoScheduleWithoutSlices) {
   using call = calls<double, std::int64_t>;
-  twins<double, std::int64_t> matrix(grid());
+  twins<double, std::int64_t> matrix(long_grid());
   ASSERT_EQ(call::order(matrix.analysed), 0);
-  ASSERT_EQ(call::set_symgs_hint(matrix.analysed, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL), 5), 0);
+  ASSERT_EQ(call::set_symgs_hint(matrix.analysed, OZR_SPARSE_PLAIN, symmetric(OZR_SPARSE_FULL), 8), 0);
   for (const int budget : {4, 1}) {
     const budget_scope scope(budget);
     ASSERT_EQ(matrix.optimize(), 0);
@@ -445,7 +448,7 @@ TEST(AnalysedSolves, LeaveFactorsOfOneOut) {
 TEST(AnalysedSolves, GiveTheSameBitsAgainAndAgainOnMoreThreadsThanCores) {
   constexpr int threads = 24;
   const wvt::thread_limit many(threads);
-  twins<double, std::int32_t> matrix(grid_of(65, 65, 20));
+  twins<double, std::int32_t> matrix(long_grid());
   for (const std::int32_t op : transpositions) matrix.prepare_solve(op, triangle(OZR_SPARSE_LOWER));
   ASSERT_GT(matrix.schedule(OZR_SPARSE_LOWER)->threads, 8);
   const auto solves = [&](int budget) {
@@ -802,7 +805,7 @@ TEST(SolveAnalysis, SurvivesRefusedMemoryWhileRenumbering) {
   const ozr_sparse_descriptor lower = triangle(OZR_SPARSE_LOWER);
   const auto make = [&] {
     auto made = std::make_unique<twins<float, std::int32_t>>(earlier);
-    calls<float, std::int32_t>::set_trsv_hint(made->analysed, OZR_SPARSE_PLAIN, lower, 100);
+    calls<float, std::int32_t>::set_trsv_hint(made->analysed, OZR_SPARSE_PLAIN, lower, many_calls);
     return made;
   };
   const auto check = [&](auto& made) { made.expect_equal_solve(OZR_SPARSE_PLAIN, lower, 2); };

@@ -1,6 +1,6 @@
 // Prepares announced solves and Gauss-Seidel steps. All of them find the diagonal where rows are sorted; other rows are
-// only sorted for several. With several threads, steps and more than a few solves run along a schedule where that is faster;
-// on one thread many do. Its slices hold the entries a second time. The schedule of a triangle serves solves in both
+// only sorted for several. Calls run along a schedule where they make up for it: with several threads from a few long ones
+// on, with one thread many. Its slices hold the entries a second time. The schedule of a triangle serves solves in both
 // directions, and steps.
 //
 // A failure leaves what earlier analyses have made.
@@ -14,6 +14,7 @@
 #include "src/sparse/optimize/entry_points.h"
 #include "src/sparse/optimize/schedule.h"
 #include "src/sparse/optimize/slices.h"
+#include "src/sparse/optimize/worth.h"
 #include "src/sparse/order.h"
 #include "src/sparse/row_loop.h"
 #include "src/sparse/solves.h"
@@ -258,24 +259,42 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
   return true;
 }
 
-// Whether several threads may share a solve with so many rows.
-bool has_threads(std::int64_t rows) { return rows > least_saved_rows && thread_budget() > 1; }
+// Announced calls, counted in solves with one triangle by what is prepared for them. A step counts twice: it does the work
+// of four, and has both sides prepared. A transposed solve counts half, as the triangle is completed for it.
+struct announced_solves {
+  std::int64_t count, rows;
+  work_time each;  // on one thread
 
-// Makes a schedule where there is none and several threads may share the rows, or where its slices may gain one thread the
-// share `gain()` of each call. It takes one thread as long as `cost` calls by rows, slices included. One that gains nothing
-// isn't kept.
+  // Whether threads save more than they need for a schedule. It takes them as long as so many solves, and they wait for
+  // each other in its many short steps.
+  bool pay_threads(int solves) const {
+    constexpr work_time waits{1000};
+    return rows > least_saved_rows && pays(count, each, shared_time(each), waits + solves * each);
+  }
+};
+
+// Whether several threads share announced solves, along the schedule that stands or a new one.
+template <class I>
+bool suit_threads(const solve_schedule<I>* made, const announced_solves& solves) {
+  return thread_budget() > 1 && (made ? made->threads > 1 : solves.pay_threads(3));
+}
+
+// Makes a schedule where there is none and several threads gain by it, or where its slices may gain one thread the share
+// `gain()` of each call. It takes one thread as long as `cost` calls by rows, slices included. One that gains nothing isn't
+// kept.
 template <class I, class Gain>
-status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I expected_calls, int cost,
-                     const Gain& gain, solve_schedule<I>*& place, bool& is_faster) {
-  const bool shared = has_threads(rows);
+status find_schedule(const triangle_pattern<I>& entries, const announced_solves& solves, I expected_calls,
+                     int cost, const Gain& gain, solve_schedule<I>*& place, bool& is_faster) {
+  const bool shared = suit_threads(place, solves);
   const bool suits_one_thread = expected_calls > cost && gain() * static_cast<double>(expected_calls) > cost;
   const auto saves_time = [&](const solve_schedule<I>* schedule) {
     return schedule && (suits_one_thread || (shared && schedule->threads > 1));
   };
   record_owner<solve_schedule<I>> made;
   status done = status::success;
-  // Only threads may need new numbers of the rows.
-  if (!place && (shared || suits_one_thread)) done = make_schedule(entries, rows, shared, made);
+  // Only threads may need new numbers of the rows, which take longer.
+  if (!place && (shared || suits_one_thread))
+    done = make_schedule(entries, solves.rows, solves.pay_threads(10), made);
   if (saves_time(made.get())) place = made.release();
   is_faster = saves_time(place);
   return done;
@@ -283,7 +302,7 @@ status find_schedule(const triangle_pattern<I>& entries, std::int64_t rows, I ex
 
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
-  // More solves are worth sorted rows, and callers with several threads count on a schedule for them.
+  // More solves are worth sorted rows, and may be worth a schedule.
   constexpr I few_calls = 3;
   if (!find_regular_diagonal<T>(matrix, plan.how)) {
     const bool is_known = matrix.storage->diagonal && matrix.storage->diagonal->diag_pos;
@@ -306,8 +325,10 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   bool is_faster = false;
   constexpr int schedule_cost = 30, worth_a_triangle = 45;
+  const announced_solves solves = {transposed ? plan.expected_calls / 2 : plan.expected_calls, matrix.rows,
+                                   lines_time<T>(matrix.rows, stored.entries(matrix.rows))};
   status done =
-      find_schedule<I>(stored, matrix.rows, plan.expected_calls, schedule_cost, gain, schedule, is_faster);
+      find_schedule<I>(stored, solves, plan.expected_calls, schedule_cost, gain, schedule, is_faster);
   if (done == status::success && transposed && (is_faster || plan.expected_calls >= worth_a_triangle)) {
     done = ensure_triangle(matrix, fill);
     if (done == status::success) set_function(plan, substitute<T, I, true>);
@@ -359,8 +380,10 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   const bool is_whole = how.fill == fill_mode::full;
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
+    const announced_solves solves = {2 * std::int64_t{plan.expected_calls}, matrix.rows,
+                                     lines_time<T>(matrix.rows, matrix.storage->nnz / (is_whole ? 2 : 1))};
     // How many steps make up for sorting the rows and finding the diagonal, or for completing the triangle.
-    const I cost = has_threads(matrix.rows) ? 0 : is_whole ? 31 : 7;
+    const I cost = suit_threads(schedule_of(whole_matrix(matrix, how.fill)), solves) ? 0 : is_whole ? 31 : 7;
     if (!(is_whole && find_regular_diagonal<T>(matrix, how))) {
       if (plan.expected_calls <= cost) return check_diagonal<T>(matrix, how);
       status done = prepare_diagonal(matrix, *matrix.storage, how);
@@ -379,7 +402,7 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
         return sum;
       };
       status done =
-          find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), matrix.rows, plan.expected_calls,
+          find_schedule<I>(scheduled_entries<T>(*matrix.storage, how.fill), solves, plan.expected_calls,
                            schedule_cost, gain, whole.analysis->schedule, is_faster);
       if (done == status::success && is_faster) done = prepare_diagonal(matrix, *matrix.storage, how);
       if (done == status::success && is_faster)
