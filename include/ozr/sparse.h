@@ -98,7 +98,9 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_SET_VALUES)
 #define OZR_DECLARE_HANDLE(w, I)                                                                               \
   /* Frees the handle and all that was built on it. Null is no error. */                                       \
   OZR_API int ozr_sparse_destroy_##w(ozr_sparse_matrix_##w* matrix);                                           \
-  /* Announces calls to come, for the optimise step to prepare. */                                             \
+  /* Announces calls to come, for the optimise step to prepare: of CSR matrices trsv, products of types 20   \
+     and 21, and symgs of type 21 with a stored diagonal; of BSR matrices trsv, trsm, mv, mm and lu_smoother. \
+     Other hints change nothing. */ \
   OZR_API int ozr_sparse_set_memory_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t memory);                   \
   OZR_API int ozr_sparse_set_trsv_hint_##w(ozr_sparse_matrix_##w* matrix, int32_t operation,                   \
                                            ozr_sparse_descriptor descriptor, I expected_calls);                \
@@ -162,10 +164,11 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
                                                          int32_t unused_layout, int32_t operation,             \
                                                          ozr_sparse_matrix_##w** result);                      \
   /* Converts plain arrays. Options: 0 CSR to BSR, else back; index base; 0 row-major blocks, else           \
-     column-major; 1 leaves out zeros on the way back; nothing; what to write. On the way to BSR -1 only     \
-     counts: bsr_row_start[0] gets the number of blocks. A second call then writes the blocks, with values   \
-     when the last option is above 0. On the way back 0 writes no values. block_stride counts elements from  \
-     one block to the next. */ \
+     column-major; 1 leaves out zeros on the way back; nothing; what to write. On the way to BSR -1 writes   \
+     bsr_row_start alone, with the number of blocks in place of its first element. A second call then writes \
+     the blocks, with values when the last option is above 0. Of elements that a row repeats the last one    \
+     stays; everywhere else they add up. On the way back 0 writes no values. block_stride counts elements    \
+     from one block to the next. */ \
   OZR_API int ozr_sparse_##p##_csrbsr_##w(                                                                     \
       const I* options, const I* rows, const I* block_size, const I* block_stride, T* csr_values,              \
       I* csr_col_index, I* csr_row_start, T* bsr_values, I* bsr_col_index, I* bsr_row_start);

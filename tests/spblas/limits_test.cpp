@@ -138,6 +138,20 @@ TEST(Limits, SkylineIdentity) {
   }
 }
 
+// These solves read neither the matrix nor the right-hand side when alpha is 0.
+TEST(Limits, SolvesForAlpha0) {
+  const std::int64_t m = 3, size = 1;
+  const double alpha = 0;
+  const double* const none = nullptr;
+  const std::int64_t* const nothing = nullptr;
+  const std::vector<double> zeros(m);
+  std::vector<double> y(m, 5), z = y;
+  ozr_spblas_ozr_dbsrsv("N", &m, &size, &alpha, "TLNF", none, nothing, nothing, nothing, none, y.data());
+  EXPECT_EQ(y, zeros);
+  ozr_spblas_ozr_dskysv("N", &m, &alpha, "TLNF", none, nothing, none, z.data());
+  EXPECT_EQ(z, zeros);
+}
+
 // A factor of 1 changes nothing, one of 0 leaves the identity out, and a large diagonal has a reciprocal.
 TEST(Limits, NumbersThatArentOrdinary) {
   using complex = std::complex<double>;
