@@ -167,8 +167,8 @@ class solution_judge {
   // A Krylov method for what replaced pivots have spoiled, each of which takes a step or two. It begins at x, and then at
   // 0, as a useless factor may have left an x so large that it hides every error.
   verdict search(const V* b, V* x, verdict best, int64_t& steps) const {
-    // Reactor models come to a halt for some 25 steps before they go on.
-    constexpr int64_t patience = 30, most_steps = 200, most_bytes = int64_t{1} << 28;
+    // Reactor models come to a halt for some 15 steps before they go on.
+    constexpr int64_t patience = 20, most_steps = 200, most_bytes = int64_t{1} << 28;
     const int64_t room = std::clamp(most_bytes / (2 * n_ * int64_t{sizeof(V)}), patience, most_steps);
     const double given = largest_of([&](int64_t i) { return magnitude(b[i]); });
     const workspace<V> trial = needed<V>(n_), r = needed<V>(n_);
