@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "common/core/tuning.h"
 #include "common/element.h"
 #include "common/options.h"
 #include "ozr/lapack.h"
@@ -33,15 +34,12 @@ class routine_name {
   char text_[8] = {};
 };
 
-// The core's advice on a routine. What a query and the four sizes mean stands in the core's table.
-inline std::int64_t tuning(std::int64_t query, const char* routine, const char* options, std::int64_t n1,
+// The core's advice on a routine. What the four sizes mean stands in the core's table.
+inline std::int64_t tuning(query what, const char* routine, const char* options, std::int64_t n1,
                            std::int64_t n2, std::int64_t n3, std::int64_t n4) {
-  return core_ozr_lapack_ilaenv(&query, routine, options, &n1, &n2, &n3, &n4);
+  const auto number = static_cast<std::int64_t>(what);
+  return core_ozr_lapack_ilaenv(&number, routine, options, &n1, &n2, &n3, &n4);
 }
-
-// Advice on the QR factorisation of tall matrices: the height of a chunk as a multiple of n, and the
-// most ranges.
-enum class tall_qr_query : std::int64_t { height = 2, ranges = 6 };
 template <class T>
 std::int64_t tuning(tall_qr_query what, std::int64_t m, std::int64_t n) {
   return core_ozr_lapack_ilaenv_dt(type_index<T>, 1, static_cast<std::int64_t>(what), m, n);

@@ -6,11 +6,14 @@
 #include <iterator>
 #include <limits>
 
+#include "common/core/tuning.h"
 #include "common/work_time.h"
 #include "ozr/types.h"
 #include "platform/core/core.h"
 
 namespace {
+
+using ozr::core::query;
 
 struct sizes {
   char type;  // S, D, C or Z
@@ -38,7 +41,7 @@ struct sizes {
 
 struct rule {
   const char* routine;  // without the letter of its type; ? stands for any letter
-  int64_t query;
+  query what;
   int64_t (*answer)(const sizes&);
 };
 
@@ -49,8 +52,8 @@ int64_t part_of(int64_t n, int64_t blocks, int64_t least, int64_t most) {
 
 constexpr int64_t never = std::numeric_limits<int64_t>::max();
 
-// Query 1 asks up to how many lines plane rotations are applied as they come, query 3 up to how many they
-// aren't multiplied together. That never pays for few sequences, which the second size tells.
+// The first size asks up to how many lines plane rotations are applied as they come (1), or aren't multiplied together
+// (3). That never pays for few sequences, which the second size tells.
 int64_t rotation_crossover(const sizes& s, int64_t few_sequences) {
   constexpr int64_t few_lines = 30;
   return s.n1 == 3 && s.n2 < few_sequences ? never : few_lines;
@@ -63,7 +66,7 @@ constexpr rule rules[] = {
     // The fastest way for so many threads, which the third size tells: blocks on all of them (0) or on one (2),
     // or LAPACK's own (1). The columns that a wide matrix has more than rows need no panels. On one thread
     // blocks gain nothing for tall matrices and for those of complex doubles.
-    {"GETRF", 3,
+    {"GETRF", query::way,
      [](const sizes& s) -> int64_t {
        const int64_t k = s.shorter();
        if (k < 150 && !s.takes(20, k * k * (s.n2 - k))) return 1;
@@ -73,50 +76,51 @@ constexpr rule rules[] = {
      }},
     // Width of the first panels, and the longest run of block columns that one job updates. Narrow panels are
     // soon done, wide ones make the products fast.
-    {"GETRF", 1, [](const sizes& s) { return part_of(s.shorter(), 16, 32, 256); }},
-    {"GETRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
-    // The same for QR, whose panels take longer and so are narrower. Query 3 asks for the shortest side worth
-    // blocks. One thread gains by them when the other side is much longer, and for medium real matrices.
-    {"GEQRF", 3,
+    {"GETRF", query::block, [](const sizes& s) { return part_of(s.shorter(), 16, 32, 256); }},
+    {"GETRF", query::longest_run, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
+    // The same for QR, whose panels take longer and so are narrower. One thread gains by blocks when the other side is
+    // much longer, and for medium real matrices.
+    {"GEQRF", query::shortest_in_blocks,
      [](const sizes& s) {
        const int64_t k = s.shorter(), longer = std::max(s.n1, s.n2), work = k * k * (longer - k / 3);
        const bool is_medium_real = (s.type == 'S' || s.type == 'D') && !s.takes(3000, work);
        return s.takes(200, work) && (s.n3 > 1 || longer >= 8 * k || is_medium_real) ? 0 : never;
      }},
-    {"GEQRF", 1,
+    {"GEQRF", query::block,
      [](const sizes& s) {
        const bool is_panel = s.time(s.n1) >= 100 * ozr::product_time<float>(s.n2);
        return is_panel ? std::max(s.n2, int64_t{40}) : part_of(s.shorter(), 48, 40, 128);
      }},
-    {"GEQRF", 17, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
+    {"GEQRF", query::longest_run, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // Size of the first tiles; of the whole matrix, when LAPACK's own way is at least as fast. It is also the
-    // largest block in one job, which the third size -3 asks for. Query 3 asks up to which order one thread is best, as
-    // others would wait for rows.
-    {"POTRF", 1,
+    // largest block in one job, which the third size -3 asks for. In small matrices several
+    // threads would wait for rows.
+    {"POTRF", query::block,
      [](const sizes& s) {
        return s.takes(50, s.n1 * s.n1 * s.n1 / 6) ? std::min((64 + s.n1 / 32) / 8 * 8, int64_t{320}) : s.n1;
      }},
-    {"POTRF", 3,
+    {"POTRF", query::largest_alone,
      [](const sizes& s) {
        const ozr::work_time wait = 1.6 * ozr::row_slices_wait(s.n1) - ozr::work_time(20);
        return s.time(s.n1 * s.n1 * s.n1 / 6) >= wait ? 0 : s.n1;
      }},
-    // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well. Query 3 asks up to
-    // which order that one is best.
-    {"TRTRI", 1, [](const sizes& s) { return s.n1 < 90 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
-    {"TRTRI", 3, [](const sizes& s) { return s.takes(500, s.n1 * s.n1 * s.n1 / 6) ? 0 : s.n1; }},
-    // The largest order of which threads share the reduction; small ones aren't worth it.
-    {"LATRD", 3, [](const sizes& s) { return s.takes(8, s.n1 * s.n1) ? s.n1 : 0; }},
+    // Size of the diagonal blocks, or of the whole matrix. Blocks are faster on one thread as well.
+    {"TRTRI", query::block, [](const sizes& s) { return s.n1 < 90 ? s.n1 : part_of(s.n1, 12, 64, 192); }},
+    {"TRTRI", query::largest_alone,
+     [](const sizes& s) { return s.takes(500, s.n1 * s.n1 * s.n1 / 6) ? 0 : s.n1; }},
+    // Small reductions aren't worth threads.
+    {"LATRD", query::largest_shared, [](const sizes& s) { return s.takes(8, s.n1 * s.n1) ? s.n1 : 0; }},
     // Rotations from the left (BDSQR), whose lines are columns, and from the right.
-    {"BDSQR", 3, [](const sizes& s) { return rotation_crossover(s, 8); }},
-    {"STEQR", 3, [](const sizes& s) { return rotation_crossover(s, 2); }},
+    {"BDSQR", query::most_as_they_come, [](const sizes& s) { return rotation_crossover(s, 8); }},
+    {"STEQR", query::most_as_they_come, [](const sizes& s) { return rotation_crossover(s, 2); }},
     // Products with an orthogonal factor: reflectors in a block, and the fewest worth a block. The sizes are
     // those of the result and the number of reflectors. One thread does small problems best.
-    {"??M??", 1, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},
-    {"??M??", 2, [](const sizes& s) -> int64_t { return s.takes(200, 2 * s.n1 * s.n2 * s.n3) ? 2 : never; }},
+    {"??M??", query::block, [](const sizes& s) { return part_of(s.n3, 10, 64, 192); }},
+    {"??M??", query::least_block,
+     [](const sizes& s) -> int64_t { return s.takes(200, 2 * s.n1 * s.n2 * s.n3) ? 2 : never; }},
     // The orthogonal factor itself: reflectors in a block, and how many one thread applies best.
-    {"??GQR", 1, [](const sizes& s) { return part_of(s.n3, 10, 32, 128); }},
-    {"??GQR", 3,
+    {"??GQR", query::block, [](const sizes& s) { return part_of(s.n3, 10, 32, 128); }},
+    {"??GQR", query::most_as_they_come,
      [](const sizes& s) -> int64_t { return s.takes(30, s.n1 * s.n2 * s.n3 * 2 / 3) ? 0 : never; }},
 };
 
@@ -138,7 +142,7 @@ OZR_API int64_t ozr_lapack_ilaenv(const int64_t* query, const char* routine, con
                                   const int64_t* n1, const int64_t* n2, const int64_t* n3,
                                   const int64_t* n4) {
   const auto applies = [&](const rule& r) {
-    return r.query == *query && routine[0] && matches(r.routine, routine + 1);
+    return static_cast<int64_t>(r.what) == *query && routine[0] && matches(r.routine, routine + 1);
   };
   const rule* found = std::find_if(std::begin(rules), std::end(rules), applies);
   const int64_t answer = found != std::end(rules) ? found->answer({routine[0], *n1, *n2, *n3, *n4})

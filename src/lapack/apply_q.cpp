@@ -60,7 +60,7 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   constexpr const char* endings[] = {"MQR", "MLQ", "MQL", "MRQ"};
   const core::routine_name<T> name(is_complex<T> ? "UN" : "OR", endings[static_cast<int>(form)]);
   const char options[] = {*side_letter, *trans_letter, 0};
-  const std::int64_t nb = core::tuning(1, name, options, m, n, k, -1);
+  const std::int64_t nb = core::tuning(core::query::block, name, options, m, n, k, -1);
   const std::int64_t lines = std::max<std::int64_t>(q.lines(), 1);
   const std::int64_t best_length = nb < k ? nb * (k + nb * ((lines - 1) / nb + 1)) : lines;
 
@@ -74,7 +74,7 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
     return 0;
   }
   std::int64_t info = 0;
-  const std::int64_t least_nb = core::tuning(2, name, options, m, n, k, -1);
+  const std::int64_t least_nb = core::tuning(core::query::least_block, name, options, m, n, k, -1);
   T* const factors = nb >= least_nb && nb < k ? array.take(best_length) : nullptr;
   if (factors) {
     apply_by_blocks(q, nb, threads, factors, factors + nb * k);

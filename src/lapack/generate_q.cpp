@@ -83,14 +83,15 @@ std::int64_t generate_q(std::int64_t m, std::int64_t n, std::int64_t k, T* a, st
     return 0;
   }
   constexpr core::routine_name<T> name(is_complex<T> ? "UNGQR" : "ORGQR");
-  const std::int64_t nb = core::tuning(1, name, " ", m, n, k, -2);
+  const std::int64_t nb = core::tuning(core::query::block, name, " ", m, n, k, -2);
   const std::int64_t best_length = nb * (m + n + k);
   if (array.is_query()) {
     array.tell(best_length);
     return 0;
   }
   std::int64_t info = 0;
-  const bool by_blocks = nb > 1 && nb < k && core::tuning(3, name, " ", m, n, k, -1) < k;
+  const bool by_blocks =
+      nb > 1 && nb < k && core::tuning(core::query::most_as_they_come, name, " ", m, n, k, -1) < k;
   if (T* const own = by_blocks ? array.take(best_length) : nullptr) {
     generate_by_blocks(m, n, k, a, lda, tau, nb, threads, own);
   } else {

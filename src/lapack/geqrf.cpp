@@ -148,7 +148,7 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
   if (std::max(m, n) < tiny || k < 0 || lda < m) return sequential(work, lwork);
 
   constexpr core::routine_name<T> name("GEQRF");
-  const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, -1);
+  const std::int64_t nb = core::tuning(core::query::block, name, " ", m, n, threads, -1);
   constexpr std::int64_t small = 32;  // columns that are best taken one by one
   if (nb < k && k <= small) {
     if (!array.is_query()) core::geqr2(m, n, a, lda, tau, work);
@@ -156,7 +156,8 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
     return 0;
   }
   const std::int64_t best_length = nb * (k + n);
-  const bool by_blocks = nb > 1 && core::tuning(3, name, " ", m, n, threads, -1) <= k;
+  const bool by_blocks =
+      nb > 1 && core::tuning(core::query::shortest_in_blocks, name, " ", m, n, threads, -1) <= k;
   if (array.is_query()) {
     if (!by_blocks) return sequential(work, lwork);
     array.tell(best_length);
@@ -172,7 +173,7 @@ std::int64_t geqrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, T* ta
 
   const block_qr<T> qr(m, k, a, lda, tau, blocks, nb, own, sizes);
   if (blocks.corner() > 0) {
-    const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
+    const std::int64_t longest_run = core::tuning(core::query::longest_run, name, " ", m, n, threads, -1);
     core::panel_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
     qr.factor(0, true);
     static_cast<void>(run_jobs(threads, progress, [&](const core::panel_progress::job& job) {

@@ -158,9 +158,10 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
   constexpr core::routine_name<T> name("GETRF");
   const std::int64_t budget = thread_budget(), pivots = std::min(m, n);
   // Blocks on all threads (0) or on this one (2), or else LAPACK's own way.
-  const std::int64_t way = core::tuning(3, name, " ", m, n, budget, -1), threads = way == 0 ? budget : 1;
+  const std::int64_t way = core::tuning(core::query::way, name, " ", m, n, budget, -1),
+                     threads = way == 0 ? budget : 1;
   if (way == 1) return sequential();
-  const std::int64_t nb = core::tuning(1, name, " ", m, n, threads, -2);
+  const std::int64_t nb = core::tuning(core::query::block, name, " ", m, n, threads, -2);
   if (nb <= 1 || nb >= pivots) return sequential();
   constexpr std::int64_t least_blocks = 12;  // panels must not take longer than the updates of what is left
   const block_columns blocks(pivots, n, nb, least_blocks);
@@ -169,7 +170,7 @@ std::int64_t getrf(std::int64_t m, std::int64_t n, T* a, std::int64_t lda, std::
 
   block_lu<T> lu(m, a, lda, ipiv, blocks, threads, sizes);
   if (pivots >= sizes.packed_panels && pivots > 2 * nb && core::kernel_version() >= 2) lu.keep_packed();
-  const std::int64_t longest_run = core::tuning(17, name, " ", m, n, threads, -1);
+  const std::int64_t longest_run = core::tuning(core::query::longest_run, name, " ", m, n, threads, -1);
   core::panel_progress progress(state.data(), threads, blocks.count(), blocks.corner(), longest_run);
   const auto do_job = [&](const core::panel_progress::job& job) {
     for (std::int64_t panel = job.panels.begin; panel < job.panels.end; ++panel) lu.apply(panel, job.columns);

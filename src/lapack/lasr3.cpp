@@ -175,7 +175,9 @@ void lasr3(const char* side_letter, const char* pivot, const char* direct, std::
 
   // Up to how many lines rotations are applied as they come (1), or aren't multiplied together (3).
   const core::routine_name<T> name(left ? "BDSQR" : "STEQR");
-  const auto crossover = [&](std::int64_t which) { return core::tuning(3, name, " ", which, k, -1, -1); };
+  const auto crossover = [&](std::int64_t which) {
+    return core::tuning(core::query::most_as_they_come, name, " ", which, k, -1, -1);
+  };
   const std::int64_t threads = thread_budget();
   const bool known = *pivot == 'V' && (*direct == 'F' || *direct == 'B');
   if (!known || crossover(1) >= lines)

@@ -130,7 +130,7 @@ void latrd(const char* uplo, std::int64_t n, std::int64_t nb, T* a, std::int64_t
   nb = std::min(nb, n);
   constexpr core::routine_name<T> name("LATRD");
   const char option[] = {*uplo, 0};
-  const bool shared = n <= core::tuning(3, name, option, n, -1, -1, -1);
+  const bool shared = n <= core::tuning(core::query::largest_shared, name, option, n, -1, -1, -1);
   const std::int64_t threads = shared ? thread_budget() : 1;
   const workspace<T> slices(threads > 1 || faster_alone[type_index<T>] ? n * threads : -1, 128);
   if (!slices) return core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);

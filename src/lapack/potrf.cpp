@@ -105,10 +105,11 @@ std::int64_t potrf(const char* uplo, std::int64_t n, T* a, std::int64_t lda) {
 
   constexpr core::routine_name<T> name("POTRF");
   const char option[] = {*uplo, 0};
-  const std::int64_t threads = n <= core::tuning(3, name, option, n, -1, -1, -1) ? 1 : thread_budget();
-  const std::int64_t nb = core::tuning(1, name, option, n, threads, -1, 1);
+  const std::int64_t threads =
+      n <= core::tuning(core::query::largest_alone, name, option, n, -1, -1, -1) ? 1 : thread_budget();
+  const std::int64_t nb = core::tuning(core::query::block, name, option, n, threads, -1, 1);
   if (nb <= 1 || nb >= n) return core::potrf(uplo, n, a, lda);
-  const std::int64_t largest_block = core::tuning(1, name, option, n, threads, -3, -1);
+  const std::int64_t largest_block = core::tuning(core::query::block, name, option, n, threads, -3, -1);
   constexpr std::int64_t least_tiles = 3;  // on each side of what is left
   const block_columns tiles(n, n, nb, least_tiles);
   const workspace<std::int64_t> state(tiles ? core::cholesky_progress::words(tiles.count()) : -1);

@@ -89,10 +89,10 @@ std::int64_t trtri(const char* uplo, const char* diag, std::int64_t n, T* a, std
 
   const char options[] = {*uplo, *diag, 0};
   constexpr core::routine_name<T> name("TRTRI");
-  const std::int64_t nb = core::tuning(1, name, options, n, -1, -1, -1);
+  const std::int64_t nb = core::tuning(core::query::block, name, options, n, -1, -1, -1);
   if (nb <= 1 || nb >= n) return sequential();
   std::optional<single_thread_scope> alone;
-  if (n <= core::tuning(3, name, options, n, -1, -1, -1)) alone.emplace();
+  if (n <= core::tuning(core::query::largest_alone, name, options, n, -1, -1, -1)) alone.emplace();
   triangular_inverse<T>{parse_triangle(*uplo), parse_diagonal(*diag), n, a, lda, nb}.run(thread_budget());
   return 0;
 }
