@@ -2,6 +2,7 @@
 #include "bench/dense_blas.h"
 #include "bench/dense_shapes.h"
 #include "bench/product_forms.h"
+#include "ozr/service.h"
 
 extern "C" {
 decltype(ozr_blas_dgemv) ozr_blas_xdgemv;
@@ -27,6 +28,8 @@ const bool added =
     measure_shapes<double>({ozr_blas_dgemv, ozr_blas_dgemm, ozr_blas_dtrmm, ozr_blas_idamax}) &&
     measure_shapes<ozr_complex8>({ozr_blas_cgemv, ozr_blas_cgemm, ozr_blas_ctrmm, ozr_blas_icamax}) &&
     measure_shapes<ozr_complex16>({ozr_blas_zgemv, ozr_blas_zgemm, ozr_blas_ztrmm, ozr_blas_izamax}) &&
+    measure_tall<float>(ozr_blas_ssyrk, ozr_serv_set_num_threads_local) &&
+    measure_tall<double>(ozr_blas_dsyrk, ozr_serv_set_num_threads_local) &&
     measure_callers<float>(ozr_blas_sgemm) && measure_callers<double>(ozr_blas_dgemm) &&
     measure_beside_a_busy_core(ozr_blas_dgemm) && measure_forms(false);
 

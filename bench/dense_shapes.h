@@ -81,6 +81,27 @@ bool measure_shapes(const shaped_blas<T>& blas) {
   return true;
 }
 
+// Measures X'X of tall data, as regressions and covariances need it, on one thread and on eight. A limit of 0 ends one.
+template <class T>
+bool measure_tall(decltype(dense_blas<T>::syrk) syrk, auto limit_threads) {
+  benchmark::RegisterBenchmark((type_letter<T> + std::string("syrk_tall")).c_str(),
+                               [=](benchmark::State& state) {
+                                 const std::int64_t rows = state.range(0), columns = state.range(1);
+                                 const T alpha = 1, beta = 0;
+                                 const std::vector<T, line_allocator<T>> x(rows * columns, 1);
+                                 std::vector<T, line_allocator<T>> c(columns * columns);
+                                 limit_threads(static_cast<int>(state.range(2)));
+                                 for (auto _ : state)
+                                   syrk("U", "T", &columns, &rows, &alpha, x.data(), &rows, &beta, c.data(),
+                                        &columns);
+                                 limit_threads(0);
+                               })
+      ->ArgsProduct({{20000, 200000}, {10, 30, 100}, {1, 8}})
+      ->Unit(benchmark::kMicrosecond)
+      ->UseRealTime();
+  return true;
+}
+
 // Measures gemm for eight threads that call it at once, each with matrices of its own.
 template <class T>
 bool measure_callers(decltype(dense_blas<T>::gemm) gemm) {

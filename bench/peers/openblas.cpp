@@ -16,6 +16,8 @@
 OZR_FOR_ALL_TYPES(OZR_DECLARE)
 
 extern "C" {
+void openblas_set_num_threads(int);
+decltype(ozr_blas_ssyrk) ssyrk_;
 decltype(ozr_blas_dsyrk) dsyrk_;
 decltype(ozr_blas_dsymm) dsymm_;
 decltype(ozr_lapack_dpotrf) dpotrf_;
@@ -51,7 +53,9 @@ const bool added =
     measure<double>({.getrf = nullptr, .geqrf = nullptr, .ormqr_column = dormqr_}, "", {5, 10, 20}) &&
     measure_shapes<double>({dgemv_, dgemm_, dtrmm_, idamax_}) &&
     measure_shapes<ozr_complex8>({cgemv_, cgemm_, ctrmm_, icamax_}) &&
-    measure_shapes<ozr_complex16>({zgemv_, zgemm_, ztrmm_, izamax_}) && measure_callers<float>(sgemm_) &&
+    measure_shapes<ozr_complex16>({zgemv_, zgemm_, ztrmm_, izamax_}) &&
+    measure_tall<float>(ssyrk_, openblas_set_num_threads) &&
+    measure_tall<double>(dsyrk_, openblas_set_num_threads) && measure_callers<float>(sgemm_) &&
     measure_callers<double>(dgemm_) && measure_beside_a_busy_core(dgemm_);
 
 }  // namespace

@@ -49,7 +49,7 @@ void multiply_share(const gemm_kernel_op<T>& op, const gemm_kernel_matrix& a, co
                     const gemm_kernel_matrix& c, T* blocks, const gemm_kernel_thread<T>& thread,
                     const gemm_kernel_info<T>& info) {
   const std::int64_t n = c.rows;
-  const range inner = share(thread.member, thread.members, a.columns), all{0, n};
+  const range inner = slice_of_lines(thread.member, thread.members, a.columns), all{0, n};
   gemm_kernel_matrix target = c;
   if (thread.member > 0) {
     target.data = reinterpret_cast<char*>(blocks + (thread.member - 1) * n * n);

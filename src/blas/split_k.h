@@ -9,13 +9,16 @@
 
 namespace ozr::blas {
 
-// Whether that is faster than blocks of the triangle, each of which reads whole rows of A and B. Measured:
-// the private blocks have to stay in the cache, and the shares have to outweigh a second region.
-constexpr bool inner_dimension_is_worth_sharing(std::int64_t n, std::int64_t k, work_time work,
-                                                std::int64_t threads) {
-  constexpr std::int64_t largest_order = 512, least_ratio = 8;
-  constexpr work_time least_share{60};
-  return threads > 1 && n <= largest_order && k >= least_ratio * n && work >= threads * least_share;
+// For how many threads that pays; 1 where blocks of the triangle are faster, each of which reads whole rows of A and B.
+// The private blocks have to stay in the cache, and each share has to outweigh a second region and the way of its block
+// to other threads. Blocks of a narrow triangle can't keep all threads busy.
+template <class T>
+std::int64_t threads_for_inner_dimension(std::int64_t n, work_time work, std::int64_t threads) {
+  constexpr std::int64_t largest_order = 512;
+  constexpr work_time second_region{10};
+  if (n > largest_order) return 1;
+  const auto shares = static_cast<std::int64_t>(work / (second_region + take_back_time<T>(n * n / 2)));
+  return shares >= threads || shares > triangle_strips(n, work, threads) ? std::min(shares, threads) : 1;
 }
 
 // Answers whether there was memory for the private blocks. If not, C is as it was.

@@ -21,8 +21,9 @@ void run(const triangle_update<T>& update, const Diagonal& diagonal) {
   if (n <= 0) return;
   const work_time work = product_time<T>(n * n / 2 * k * product_count);
   const std::int64_t threads = is_worth_threads(work) ? thread_budget() : 1;
-  if (inner_dimension_is_worth_sharing(n, k, work, threads) && core::kernel_version() == 2 &&
-      !core::strict_reproducibility() && share_inner_dimension(update, threads)) {
+  const std::int64_t sharing = threads_for_inner_dimension<T>(n, work, threads);
+  if (sharing > 1 && core::kernel_version() == 2 && !core::strict_reproducibility() &&
+      share_inner_dimension(update, sharing)) {
     return;
   }
   for_triangle_blocks(uplo, n, work, [&](range rows, range columns) {

@@ -43,15 +43,16 @@ TYPED_TEST(Gemm, AgreesWithTheSumsWrittenOut) {
       check(letters[0], letters[1], s, alpha, beta, whole_matrix<T>(s.m, s.n, 3));
     }
     check(letters[0], letters[1], {70, 101, 5000}, alpha, beta, whole_matrix<T>(70, 101, 3));  // along k
-    check(letters[0], letters[1], {300, 1, 150}, alpha, beta, whole_matrix<T>(300, 1, 3));     // a vector
+    check(letters[0], letters[1], {25, 9, 6001}, alpha, beta, whole_matrix<T>(25, 9, 3));
+    check(letters[0], letters[1], {300, 1, 150}, alpha, beta, whole_matrix<T>(300, 1, 3));  // a vector
     check(letters[0], letters[1], {1, 300, 150}, alpha, beta, whole_matrix<T>(1, 300, 3));
   }
 }
 
 TYPED_TEST(Gemm, Beta0OverwritesWithoutReading) {
   using T = TypeParam;
-  for (const sizes s : {sizes{150, 210, 61}, sizes{70, 101, 5000}, sizes{300, 1, 150}, sizes{150, 210, 0},
-                        sizes{150, 1, 0}}) {
+  for (const sizes s : {sizes{150, 210, 61}, sizes{70, 101, 5000}, sizes{25, 9, 6001}, sizes{300, 1, 150},
+                        sizes{150, 210, 0}, sizes{150, 1, 0}}) {
     for (const char* letters : {"NN", "NT", "TN", "TT"})
       check(letters[0], letters[1], s, T(1), T(0), matrix<T>(s.m, s.n, not_a_number<T>()));
   }

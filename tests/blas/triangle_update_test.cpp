@@ -28,7 +28,8 @@ TEST(TriangleSlice, PartsHoldAboutTheSameNumberOfElements) {
 struct problem {
   std::int64_t n, k;
 };
-constexpr problem problems[] = {{0, 3}, {5, 0}, {7, 3}, {150, 250}};  // the last one is cut into blocks
+// The last ones are cut into blocks, and along k.
+constexpr problem problems[] = {{0, 3}, {5, 0}, {7, 3}, {150, 250}, {11, 30001}, {61, 2003}};
 
 // Runs update(uplo, c) on both triangles with every budget. `square` is what it adds to beta C; the triangle
 // that isn't named holds NaN and keeps it, and so does the other one at first when beta is 0.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <complex>
 
+#include "common/core/blas.h"
 #include "common/core/extents.h"
 #include "common/element.h"
 #include "ozr/blas.h"
@@ -81,6 +82,22 @@ bool multiply_unpacked(char transa, char transb, int64_t m, int64_t n, int64_t k
   return true;
 }
 
+// OpenBLAS copies both operands of larger products. That takes longer than to multiply them where a few rows and
+// columns have a long inner dimension, as in X'X and X'Y of tall data. So these are made of small products, one for
+// each piece that OpenBLAS sums up at a time.
+template <class R>
+bool multiply_by_pieces(char transa, char transb, int64_t m, int64_t n, int64_t k, R alpha, const R* a,
+                        int64_t lda, const R* b, int64_t ldb, R beta, R* c, int64_t ldc) {
+  if (1.0 * m * n * longest_inner > most_small<R>) return false;
+  const int64_t next_a = transa == 'N' ? lda : 1, next_b = transb == 'N' ? 1 : ldb;
+  for (int64_t l = 0; l < k; l += longest_inner, beta = 1) {
+    ozr::core::gemm(ozr::parse_transpose<R>(transa), ozr::parse_transpose<R>(transb), m, n,
+                    std::min(longest_inner, k - l), alpha, a + l * next_a, lda, b + l * next_b, ldb, beta, c,
+                    ldc);
+  }
+  return true;
+}
+
 #define OZR_COMPLEX_GEMV(p, T)                                                                            \
   extern "C" decltype(ozr_blas_##p##gemv) p##gemv_;                                                       \
   void gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, \
@@ -132,7 +149,9 @@ template <class T>
   if constexpr (element<T>::parts == 1) {
     if (1.0 * m * n * k <= most_small<T>)
       return multiply_transposed(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    if (multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return true;
+    if (multiply_unpacked(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc) ||
+        multiply_by_pieces(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+      return true;
   }
   if constexpr (std::is_same_v<ozr::real_of<T>, double>) {
     if (is_worth_panels<T>(m, n, k) && ozr_serv_cpu_detect() == 7) {

@@ -10,6 +10,7 @@
 #include "common/core/blas.h"
 #include "common/core/extents.h"
 #include "common/unset_array.h"
+#include "platform/core/blas/transposed_gemm.h"
 
 namespace ozr_core {
 namespace {
@@ -43,6 +44,18 @@ struct triangle_product {
     core::gemm(transa, transb, rows, columns, k, alpha, a_rows, lda, b_columns, ldb, scale, to, ld);
   }
 
+  // The triangle of order n. A long inner dimension is taken in pieces, as all products for one find it in the cache.
+  void run(int64_t n) const {
+    triangle_product piece = *this;
+    for (int64_t l = 0; l == 0 || l < k; l += longest_inner, piece.beta = 1) {
+      piece.k = std::min(longest_inner, k - l);
+      piece.a = a + l * (transa == transpose::no ? lda : 1);
+      piece.b = b + l * (transb == transpose::no ? 1 : ldb);
+      piece.triangle(0, n);
+    }
+  }
+
+ private:
   // Rows and columns from `first` on, as many as `order`.
   void triangle(int64_t first, int64_t order) const {
     if (order <= smallest_triangle) return small_triangle(first, order);
@@ -98,7 +111,7 @@ using namespace ozr::core;
                         *beta,                                                                             \
                         c,                                                                                 \
                         *ldc}                                                                              \
-        .triangle(0, *n);                                                                                  \
+        .run(*n);                                                                                          \
   }
 OZR_FOR_ALL_TYPES(OZR_CORE_GEMMT)
 

@@ -37,9 +37,6 @@ using vector = decltype(load(static_cast<const R*>(nullptr), 0));
 template <class R>
 inline constexpr int lanes = 64 / sizeof(R);
 
-// OpenBLAS sums up longer inner dimensions piece by piece.
-constexpr int64_t longest_inner = 320;
-
 // Step l of the panel has row i of A' at panel[l * vectors * lanes + i].
 template <int vectors, class R>
 OZR_WIDE OZR_INLINE void fill_panel(int64_t rows, int64_t k, const R* a, int64_t lda, R* panel) {
