@@ -5,7 +5,7 @@
 #include <span>
 
 #include "common/tembrix/builds.h"
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 
 namespace ozr::tembrix {
 

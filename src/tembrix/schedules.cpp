@@ -6,6 +6,7 @@
 
 #include "common/tembrix/builds.h"
 #include "src/runtime/parallel.h"
+#include "src/tembrix/sweeps.h"
 
 namespace ozr::tembrix {
 

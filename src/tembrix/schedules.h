@@ -11,7 +11,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 #include "common/workspace.h"
 #include "src/tembrix/symbolic.h"
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 
 namespace ozr::tembrix {
 

@@ -13,7 +13,7 @@
 #include <functional>
 
 #include "common/core/supernodes.h"
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 #include "common/workspace.h"
 
 namespace ozr::tembrix {

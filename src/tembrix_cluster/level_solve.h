@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "common/tembrix/sweeps.h"
+#include "src/tembrix/sweeps.h"
 #include "src/tembrix_cluster/level_storage.h"
 
 namespace ozr::tembrix {

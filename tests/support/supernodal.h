@@ -7,7 +7,7 @@
 #include <set>
 #include <vector>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 #include "tests/support/matrix.h"
 
 namespace ozr::test {

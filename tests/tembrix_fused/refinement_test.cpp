@@ -1,4 +1,5 @@
 // What else works with the factor of a handle: the plain solve, the refinement, and the factor record.
+#include "src/tembrix/sweeps.h"
 #include "tests/tembrix_fused/fused.h"
 
 namespace ozr::test {

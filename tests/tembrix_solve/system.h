@@ -6,6 +6,7 @@
 #include <numeric>
 #include <string>
 
+#include "common/tembrix/builds.h"
 #include "src/tembrix/solve_arguments.h"
 #include "src/tembrix/symbolic.h"
 #include "tests/support/fenced.h"

@@ -1,4 +1,4 @@
-#include "common/tembrix/sweeps.h"
+#include "src/tembrix/sweeps.h"
 
 #include <gtest/gtest.h>
 
@@ -104,7 +104,7 @@ template <class T>
 void solve_triangle_of(real_of<T> size) {
   const T d = make<T>(size, size), a[] = {d, d, T(0), d};
   T y[] = {d, d + d};
-  small_triangle<T, true, false>{a, 2}.solve(2, y);
+  solve_small_triangle(triangle::lower, transpose::no, diagonal::stored, 2, a, 2, y);
   EXPECT_EQ(y[0], T(1)) << size;
   EXPECT_EQ(y[1], T(1)) << size;
 }

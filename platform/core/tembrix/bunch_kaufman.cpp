@@ -6,7 +6,8 @@
 
 #include <utility>
 
-#include "common/tembrix/sweeps.h"
+#include "common/core/blas.h"
+#include "common/tembrix/factor_form.h"
 #include "common/workspace.h"
 #include "ozr/types.h"
 

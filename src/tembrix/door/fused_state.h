@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 #include "common/workspace.h"
 #include "src/tembrix/door/analysis.h"
 #include "src/tembrix/door/problem.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 #include "src/tembrix/door/analysis.h"
 #include "src/tembrix/door/matrix_copy.h"
 #include "src/tembrix/factor_arguments.h"

@@ -5,6 +5,7 @@
 
 #include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/fused/variants.h"
+#include "src/tembrix/sweeps.h"
 
 namespace ozr::tembrix {
 

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 
 // Expands X(w, Int, kind, mark, field, type, pivoting, op, sides), with the pivoting and the operation as the
 // control array has them. The driver is ozr_pds_##w##pds_##kind##_fct_slv##mark[_seq][_nrhs]_##field.

@@ -5,6 +5,7 @@
 
 #include "src/blas/drivers.h"
 #include "src/tembrix/ooc/arguments.h"
+#include "src/tembrix/sweeps.h"
 
 namespace ozr::tembrix {
 

@@ -1,4 +1,4 @@
-// The solve with a factor in the core's panel store: the steps of common/tembrix/sweeps.h, each on a panel
+// The solve with a factor in the core's panel store: the steps of src/tembrix/sweeps.h, each on a panel
 // that is fetched for it. The store brings runs of panels, so a sweep reads each once; D lies in memory.
 //
 // Any failure stops the solve and marks the context. The right-hand sides then hold nothing of use.

@@ -5,8 +5,8 @@
 #include <cstdint>
 
 #include "common/core/record_services.h"
-#include "common/tembrix/sweeps.h"
 #include "ozr/tembrix.h"
+#include "src/tembrix/sweeps.h"
 
 namespace ozr::tembrix {
 

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "common/tembrix/sweeps.h"
+#include "common/tembrix/factor_form.h"
 #include "src/spblas/csr.h"
 #include "src/tembrix/record/rows.h"
 #include "src/tembrix/record/steps.h"

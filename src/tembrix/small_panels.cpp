@@ -1,20 +1,18 @@
-// Substitution with one right-hand side and so few values of the factor that the call of a kernel would take
-// longer than the arithmetic.
-//
 // Unknowns are found by fours, and stay in registers until they are subtracted from all others: to load
 // together what was stored one by one takes as long as ten products. That is why the loops over them are
 // unrolled by hand; the compiler would do it too late.
-#pragma once
+#include "src/tembrix/small_panels.h"
 
 #include <array>
-#include <cstdint>
 #include <utility>
 
-#include "common/options.h"
 #include "common/share.h"
+#include "common/tembrix/builds.h"
 #include "common/tembrix/scalars.h"
+#include "ozr/types.h"
 
 namespace ozr::tembrix {
+namespace {
 
 template <int N>
 using number = std::integral_constant<int, N>;
@@ -114,18 +112,6 @@ struct small_triangle {
   }
 };
 
-// x = D^-1 x for a block of 2 x 2, scaled by its entry off the diagonal, which is the large one.
-template <class T>
-void divide_by_pair(const T* d, std::int64_t ld, int sign, T* x) {
-  const T below = d[1], above = mirror(below, sign), last = d[ld + 1];
-  const T first = divide(sign < 0 ? T(std::real(*d)) : *d, above),
-          second = divide(sign < 0 ? T(std::real(last)) : last, below);
-  const T x_first = divide(x[0], above), x_second = divide(x[1], below);
-  const T determinant = first * second - T(1);
-  x[0] = divide(second * x_first - x_second, determinant);
-  x[1] = divide(first * x_second - x_first, determinant);
-}
-
 // Some columns of a panel, and some of the rows in which they have values.
 template <class T, class Int>
 struct listed_rows {
@@ -185,9 +171,9 @@ template <class T, class Int>
 // The steps with a whole panel whose diagonal block has such pivots: interchanges alternate with the columns of L, and the
 // entry below the diagonal of a pair belongs to D. Columns that no interchange parts go together.
 template <class T, class Int>
-[[gnu::always_inline]] inline void forward_with_pivots(const T* a, std::int64_t lda, const Int* pivots,
-                                                       std::int64_t order, const Int* rows,
-                                                       std::int64_t count, T* own, T* x) {
+[[gnu::always_inline]] inline void forward_by_pivots(const plain_panel<T, Int>& p, std::int64_t count, T* x) {
+  const auto& [first_row, order, lda, rows, a, upper, pivots, none] = p;
+  T* const own = x + first_row;
   for (std::int64_t k = 0, end; k < order; k = end) {
     const bool is_pair = pivots[k] < 0;
     exchange_rows(pivots, k, own);
@@ -208,9 +194,10 @@ template <class T, class Int>
 }
 
 template <class T, class Int>
-[[gnu::always_inline]] inline void backward_with_pivots(const T* a, std::int64_t lda, const Int* pivots,
-                                                        std::int64_t order, const Int* rows,
-                                                        std::int64_t count, int sign, T* own, T* x) {
+[[gnu::always_inline]] inline void backward_by_pivots(const plain_panel<T, Int>& p, std::int64_t count,
+                                                      int sign, T* x) {
+  const auto& [first_row, order, lda, rows, a, upper, pivots, none] = p;
+  T* const own = x + first_row;
   for (std::int64_t end = order, k; end > 0; end = k) {
     const bool is_pair = pivots[end - 1] < 0;
     k = end - 1 - is_pair;
@@ -252,5 +239,168 @@ template <int Few, class T, class Int>
   unrolled<Few>([&](auto c) { own[c] -= sum[c]; });
   small_triangle<T, false, false>{a, lda}.template solve_few<Few>(0, own);
 }
+
+// What a step with a small panel goes by: L, L with a diagonal of ones, the same with Bunch-Kaufman pivots, or U.
+enum class panel_half { l, unit_l, pivoted_l, u };
+template <panel_half Half>
+using half_constant = std::integral_constant<panel_half, Half>;
+
+// Calls step with the half as a constant. Each has loops of its own, which keep more of their numbers in registers.
+template <class Step>
+auto with_half(factor_form form, bool transposed, bool forward, const Step& step) {
+  if (goes_by_u(form, transposed, forward)) return step(half_constant<panel_half::u>());
+  if (form.kind == factor_kind::bunch_kaufman) return step(half_constant<panel_half::pivoted_l>());
+  return form.kind == factor_kind::cholesky ? step(half_constant<panel_half::l>())
+                                            : step(half_constant<panel_half::unit_l>());
+}
+
+// The update of the rows from entry `begin` of the row list on, which are spilt.
+template <bool WithU, class T, class Int>
+[[gnu::noinline]] void spill_rows(plain_panel<T, Int> p, std::int64_t begin, const T* own,
+                                  const spill_target<T>& spill) {
+  for (std::int64_t i = begin; i < p.height; ++i) {
+    const T* const row = WithU ? p.upper + i - p.width : p.diagonal + i;
+    T sum = 0;
+    for (std::int64_t k = 0; k < p.width; ++k) sum += row[k * (WithU ? p.below() : p.height)] * own[k];
+    spill.values[p.row_list[i] - 1 - spill.origin] -= sum;
+  }
+}
+
+template <panel_half Half, class T, class Int>
+[[gnu::always_inline]] inline void forward_by(const plain_panel<T, Int>& p, T* x,
+                                              const spill_target<T>& spill) {
+  constexpr bool with_u = Half == panel_half::u;
+  T* const own = x + p.first_row;
+  std::int64_t here = p.height;
+  while (spill.values && p.row_list[here - 1] > spill.first_row) --here;
+  if constexpr (with_u) {
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, false, vectors<T>{own, 0});
+    by_fours(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          forward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                                p.upper + first * p.below(), p.below(), p.row_list + p.width, here - p.width,
+                                own + first, x);
+        });
+  } else if constexpr (Half == panel_half::pivoted_l) {
+    forward_by_pivots(p, here, x);
+  } else {
+    constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, false, vectors<T>{own, 0});
+    by_fours(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          forward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
+                                here - first, diag, own + first, x);
+        });
+  }
+  if (here < p.height) spill_rows<with_u>(p, here, own, spill);
+}
+
+template <panel_half Half, class T, class Int>
+[[gnu::always_inline]] inline void backward_by(const plain_panel<T, Int>& p, factor_form form, T* x) {
+  T* const own = x + p.first_row;
+  if constexpr (Half == panel_half::u) {
+    by_fours_from_end(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          backward_with_u<few()>(p.diagonal + first * (p.height + 1), p.height, p.width - first,
+                                 p.upper + first * p.below(), p.row_list + p.width, p.below(), own + first,
+                                 x);
+        });
+    if (p.col_pivots) interchange(p.col_pivots, p.width, true, true, vectors<T>{own, 0});
+  } else if constexpr (Half == panel_half::pivoted_l) {
+    backward_by_pivots(p, p.height, form.sign(), x);
+  } else {
+    constexpr diagonal diag = Half == panel_half::l ? diagonal::stored : diagonal::unit;
+    const int sign = form.sign();
+    by_fours_from_end(
+        p.width, [&](std::int64_t first, auto few) __attribute__((always_inline)) {
+          backward_with_l<few()>(p.diagonal + first * (p.height + 1), p.height, p.row_list + first,
+                                 p.height - first, diag, sign, own + first, x);
+        });
+    if (diag == diagonal::unit) interchange(p.row_pivots, p.width, true, true, vectors<T>{own, 0});
+  }
+}
+
+// These are functions of their own, or the rest of a sweep would take the registers.
+template <panel_half Half, class T, class Int>
+[[gnu::noinline]] std::int64_t forward_run(const factor_view<const T, Int>& factor, supernode_range of,
+                                           std::int64_t columns, T* x, const spill_target<T>& spill) {
+  for (std::int64_t s = of.first; s <= of.last; ++s) {
+    const auto p = factor.plain_panel_of(s);
+    if (p.width == 0 || !is_small(p, columns)) return s;
+    forward_by<Half>(p, x, spill);
+  }
+  return of.last + 1;
+}
+template <panel_half Half, class T, class Int>
+[[gnu::noinline]] std::int64_t backward_run(const factor_view<const T, Int>& factor, factor_form form,
+                                            supernode_range of, std::int64_t columns, T* x) {
+  for (std::int64_t s = of.last; s >= of.first; --s) {
+    const auto p = factor.plain_panel_of(s);
+    if (p.width == 0 || !is_small(p, columns)) return s;
+    backward_by<Half>(p, form, x);
+  }
+  return of.first - 1;
+}
+
+}  // namespace
+
+template <class T, class Int>
+void small_forward_step(const plain_panel<T, Int>& p, factor_form form, bool transposed, T* x,
+                        const spill_target<T>& spill) {
+  with_half(form, transposed, true, [&](auto half) { forward_by<half()>(p, x, spill); });
+}
+template <class T, class Int>
+void small_backward_step(const plain_panel<T, Int>& p, factor_form form, bool transposed, T* x) {
+  with_half(form, transposed, false, [&](auto half) { backward_by<half()>(p, form, x); });
+}
+
+template <class T, class Int>
+std::int64_t forward_while_small(const factor_view<const T, Int>& factor, factor_form form, bool transposed,
+                                 supernode_range of, std::int64_t columns, T* x,
+                                 const spill_target<T>& spill) {
+  return with_half(form, transposed, true,
+                   [&](auto half) { return forward_run<half()>(factor, of, columns, x, spill); });
+}
+template <class T, class Int>
+std::int64_t backward_while_small(const factor_view<const T, Int>& factor, factor_form form, bool transposed,
+                                  supernode_range of, std::int64_t columns, T* x) {
+  return with_half(form, transposed, false,
+                   [&](auto half) { return backward_run<half()>(factor, form, of, columns, x); });
+}
+
+template <class T, class Int>
+void forward_with_pivots(const plain_panel<T, Int>& p, T* x) {
+  forward_by_pivots(p, p.width, x);
+}
+template <class T, class Int>
+void backward_with_pivots(const plain_panel<T, Int>& p, int sign, T* x) {
+  backward_by_pivots(p, p.width, sign, x);
+}
+
+template <class T>
+void solve_small_triangle(triangle half, transpose trans, diagonal diag, std::int64_t order, const T* a,
+                          std::int64_t lda, T* y) {
+  const int sign = trans == transpose::conjugate ? -1 : 1;
+  const auto solve = [&](auto op_of_a) { op_of_a.solve(order, y); };
+  if (trans == transpose::no) {
+    half == triangle::lower ? solve(small_triangle<T, true, false>{a, lda, diag})
+                            : solve(small_triangle<T, false, false>{a, lda, diag});
+  } else {
+    half == triangle::lower ? solve(small_triangle<T, false, true>{a, lda, diag, sign})
+                            : solve(small_triangle<T, true, true>{a, lda, diag, sign});
+  }
+}
+
+#define OZR_INSTANTIATE(name, ...) template decltype(name<__VA_ARGS__>) name<__VA_ARGS__>;
+#define OZR_INSTANTIATE_STEPS(mark, field, Int, T) \
+  OZR_INSTANTIATE(small_forward_step, T, Int)      \
+  OZR_INSTANTIATE(small_backward_step, T, Int)     \
+  OZR_INSTANTIATE(forward_while_small, T, Int)     \
+  OZR_INSTANTIATE(backward_while_small, T, Int)    \
+  OZR_INSTANTIATE(forward_with_pivots, T, Int)     \
+  OZR_INSTANTIATE(backward_with_pivots, T, Int)
+OZR_FOR_TEMBRIX_ELEMENTS(OZR_INSTANTIATE_STEPS)
+#define OZR_INSTANTIATE_TRIANGLE(p, T) OZR_INSTANTIATE(solve_small_triangle, T)
+OZR_FOR_ALL_TYPES(OZR_INSTANTIATE_TRIANGLE)
 
 }  // namespace ozr::tembrix
