@@ -7,7 +7,7 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
 #include <cstdint>
 #include <cstdlib>
 #include <functional>
@@ -326,9 +326,15 @@ class supernode_worker {
   }
 
  private:
+  // Two products with normal numbers are as exact as ldexp(), which a small panel would wait for.
   void set_bounds(real_of<T>* bounds, real_of<T> unit, const std::int16_t* sizes) const {
-    for (std::int64_t k = 0; k < target_.width; ++k)
-      bounds[k] = sizes ? std::ldexp(unit, sizes[target_.first_row + k]) : unit;
+    const auto power_of_two = [](std::int64_t exponent) {
+      return std::bit_cast<double>((exponent + 1023) << 52);
+    };
+    for (std::int64_t k = 0; k < target_.width; ++k) {
+      const int size = sizes ? sizes[target_.first_row + k] : 0, half = size / 2;
+      bounds[k] = static_cast<real_of<T>>(unit * power_of_two(half) * power_of_two(size - half));
+    }
   }
 
   factor_form form_;

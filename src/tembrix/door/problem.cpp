@@ -54,8 +54,12 @@ void take_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
   sparse_matrix<T, Int> matrix = given.matrix(kept);
   if (given.scaling) matrix.values = kept.mapped_values.data();
   exponent* next = kept.exponents.data();
-  matrix.for_each_entry(ozr::operation::plain,
-                        [&](int64_t, int64_t, T value) { *next++ = exponent_of(modulus(value)); });
+  const auto take = [&](T value) { *next++ = exponent_of(modulus(value)); };
+  if (matrix.whole) {
+    std::for_each_n(matrix.values, matrix.rows.entries(), take);
+  } else {
+    matrix.for_each_entry(ozr::operation::plain, [&](int64_t, int64_t, T value) { take(value); });
+  }
   find_line_sizes(
       n, kept.exponents.data(),
       [&](const auto& visit) {
