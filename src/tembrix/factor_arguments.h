@@ -48,6 +48,11 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   // order, the mapped ones write it.
   Int* schedule = nullptr;
 
+  // The (first, last) supernode of each group. Mapped launchers find behind them that of the supernodes above. A queue
+  // needs none; its schedule begins with the groups as they stand, and one worker takes all of a group.
+  const Int* group_ranges = nullptr;
+  std::int64_t group_count = 1;
+
   // Queue launchers only.
   // Above 0: only so many supernodes, the first of the schedule, are made anew. The panels of the others stay.
   std::int64_t scheduled = 0;
@@ -61,8 +66,6 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
 
   // Mapped launchers only.
   const Int* supernode_parent = nullptr;
-  const Int* group_ranges = nullptr;  // (first, last) of each group's supernodes, then of those above them
-  std::int64_t group_count = 1;
   std::int64_t total_work = 0;  // for the percentage: the sum of rows times scalar columns of all supernodes
   Int message_level = 0;
 };

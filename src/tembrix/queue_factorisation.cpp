@@ -1,4 +1,4 @@
-// Left-looking supernodal factorisation by a team. Whoever is free takes the next supernode of the schedule,
+// Left-looking supernodal factorisation by a team. Whoever is free takes the next group or supernode of the schedule,
 // fills its panel from the matrix, subtracts the update of each source as soon as that is factored, factors
 // the panel and raises its flag. Sources stand earlier in the schedule, so somebody is at work on them and
 // every wait ends. They are applied in the order of their list: all teams give the same bits.
@@ -71,18 +71,27 @@ class queue_factorisation {
     for (std::int64_t k = 0; k < given_.scheduled; ++k) given_.factored[std::abs(given_.schedule[k]) - 1] = 0;
   }
 
-  // Works through the schedule from a position on.
+  // Works through the schedule from a position on. Groups that begin it go whole, the others one by one.
   void run_pass(std::int64_t team, std::int64_t first) {
-    const std::int64_t count = scheduled() - first + 1;
+    const Int* const ranges = given_.group_ranges;
+    const std::int64_t groups = ranges && first == 1 ? given_.group_count : 0;
+    if (groups > 0) first = ranges[2 * groups - 1] + 1;
+    const std::int64_t count = groups + scheduled() - first + 1;
     if (count < 1) return;
-    alignas(64) std::atomic<std::int64_t> next{first};  // it orders nothing: the flags do
+    alignas(64) std::atomic<std::int64_t> next{0};  // it orders nothing: the flags do
     parallel_run(std::clamp<std::int64_t>(team, 1, count), [&](std::int64_t) {
       supernode_worker<T, Int> worker = factor_.make_worker();
       if (!worker) return fail(factorisation_without_memory);
       while (!has_failed()) {
-        const std::int64_t position = next.fetch_add(1, std::memory_order_relaxed);
-        if (position > scheduled()) break;
-        process(worker, std::abs(given_.schedule[position - 1]));
+        const std::int64_t taken = next.fetch_add(1, std::memory_order_relaxed);
+        if (taken >= count) break;
+        supernode_range mine;
+        if (taken < groups) {
+          mine = {ranges[2 * taken], ranges[2 * taken + 1]};
+        } else {
+          mine.first = mine.last = std::abs(given_.schedule[first + taken - groups - 1]);
+        }
+        for (std::int64_t s = mine.first; s <= mine.last && !has_failed(); ++s) process(worker, s);
       }
       const std::lock_guard lock(counts_mutex_);
       counts_ += worker.counts();

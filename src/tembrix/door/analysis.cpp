@@ -286,24 +286,27 @@ class analyser {
                  a.update_source.data(), a.update_rows.data());
   }
 
-  // By height in the tree: neighbours in a postorder would wait for each other. The marked rows come last.
+  // First the leaves of the subtree map, each a piece of work for one thread. Then by height above them: neighbours in a
+  // postorder would wait for each other. The marked rows come last.
   void order_work() {
+    const Int in_leaves = a.leaves > 1 ? a.subtree_words[2 * a.leaves - 1] : 0;
     const workspace<Int> height = needed<Int>(a.supernode_count + 1, 0);
-    for (int64_t s = 1; s <= a.supernode_count; ++s) {
+    for (int64_t s = in_leaves + 1; s <= a.supernode_count; ++s) {
       const Int parent = a.supernode_parent[s - 1];
       if (parent != 0) height[parent] = std::max<Int>(height[parent], height[s] + 1);
     }
     a.schedule = needed<Int>(a.supernode_count);
+    std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
     const Int leading = static_cast<Int>(a.trailing().first - 1);
-    std::iota(a.schedule.begin() + leading, a.schedule.end(), leading + 1);
     const workspace<Int> next = needed<Int>(a.supernode_count + 1, 0);  // of each height
-    for (Int s = 1; s <= leading; ++s) ++next[height[s] + 1];
+    next[0] = in_leaves;
+    for (Int s = in_leaves + 1; s <= leading; ++s) ++next[height[s] + 1];
     std::partial_sum(next.begin(), next.end(), next.begin());
-    for (Int s = 1; s <= leading; ++s) a.schedule[next[height[s]]++] = s;
+    for (Int s = in_leaves + 1; s <= leading; ++s) a.schedule[next[height[s]]++] = s;
 
-    // What a team adds: panels come from other cores, and on every level it waits. The products, which are
-    // small and half as fast as large ones, should take longer on one core.
-    constexpr work_time a_supernode{0.5}, a_level{3};
+    // What a team adds above the leaves: panels come from other cores, and on every level it waits. The products, which
+    // are small and half as fast as large ones, and what else the leaves take, should take longer on one core.
+    constexpr work_time in_leaf{1}, a_supernode{0.5}, a_level{3};
     const double block = static_cast<double>(matrix_.rows) / static_cast<double>(a.n);
     const work_time product =
         2 * block * block * block *
@@ -314,7 +317,8 @@ class analyser {
                    listed = a.row_index_start[s + 1] - a.row_index_start[s];
       products += width * listed * listed * product;
     }
-    a.suits_team = products > a_supernode * a.supernode_count + a_level * (1.0 + std::ranges::max(height));
+    a.suits_team = products + in_leaf * in_leaves >
+                   a_supernode * (a.supernode_count - in_leaves) + a_level * (1.0 + std::ranges::max(height));
   }
 
   analysis<Int>& a;

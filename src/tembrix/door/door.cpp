@@ -13,7 +13,6 @@
 #include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/door/measure.h"
 #include "src/tembrix/door/out_of_core_road.h"
-#include "src/tembrix/threaded_solve.h"
 
 namespace ozr::tembrix::door {
 namespace {
@@ -34,11 +33,12 @@ int64_t leaves_for_fused_drivers() {
 }
 
 int64_t leaves_for(const settings& chosen) {
+  constexpr int64_t least_shared_rows = 1100;  // with fewer the map takes longer than threads save
   if (chosen.out_of_core) return 1;
   // Any numbering of the supernodes will do for fused drivers with one leaf.
   const int64_t fused = chosen.suits_fused_drivers() ? leaves_for_fused_drivers() : 1;
   if (fused > 1) return fused;
-  return chosen.n < least_shared_block_rows ? 1 : leaves_for_machine();
+  return chosen.n < least_shared_rows ? 1 : leaves_for_machine();
 }
 
 template <class T, class Int>
