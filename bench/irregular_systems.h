@@ -1,5 +1,5 @@
-// Definite systems without the regularity of a grid, on one core: meshes of scattered points, in all steps,
-// and graphs whose factors have hardly more entries than the matrix, in solves of one column.
+// Systems without the regularity of a grid: meshes of scattered points, in all steps on one core; graphs whose factors
+// have hardly more entries than the matrix, in solves of one column; and the steps of Newton's method for a network.
 #pragma once
 
 #include <algorithm>
@@ -13,23 +13,26 @@
 namespace ozr::bench {
 
 // A graph's Laplacian with a little more on the diagonal. Each edge names its lower end first.
-inline grid_system system_of(std::int64_t vertices,
-                             std::vector<std::pair<std::int64_t, std::int64_t>> edges) {
-  std::ranges::sort(edges);
+inline grid_system system_of(std::int64_t vertices, std::vector<std::pair<std::int64_t, std::int64_t>> edges,
+                             bool definite = true) {
   std::vector<double> diagonal(vertices, 0.01);
-  for (const auto& [i, j] : edges) ++diagonal[i], ++diagonal[j];
+  for (std::size_t k = 0, given = edges.size(); k < given; ++k) {
+    const auto [i, j] = edges[k];
+    ++diagonal[i], ++diagonal[j];
+    if (!definite) edges.emplace_back(j, i);
+  }
+  for (std::int64_t row = 0; row < vertices; ++row) edges.emplace_back(row, row);
+  std::ranges::sort(edges);
   csr_arrays<std::int64_t> matrix(vertices);
   auto edge = edges.begin();
   for (std::int64_t row = 0; row < vertices; ++row) {
-    matrix.col_index.push_back(row);
-    matrix.values.push_back(diagonal[row]);
     for (; edge != edges.end() && edge->first == row; ++edge) {
       matrix.col_index.push_back(edge->second);
-      matrix.values.push_back(-1);
+      matrix.values.push_back(edge->second == row ? diagonal[row] : -1);
     }
     matrix.end_row();
   }
-  return {std::move(matrix), true};
+  return {std::move(matrix), definite};
 }
 
 // Points anywhere in a square or a cube, each tied to about six nearby, and in no order.
@@ -67,14 +70,42 @@ inline grid_system scattered_mesh(std::int64_t points, int dimensions) {
 
 // Each vertex from the second on is tied to an earlier one, parent(i), and every `stride`-th to another.
 template <class Parent>
-grid_system branches(std::int64_t vertices, std::int64_t stride, Parent parent) {
+grid_system branches(std::int64_t vertices, std::int64_t stride, Parent parent, bool definite = true) {
   std::vector<std::pair<std::int64_t, std::int64_t>> edges;
   for (std::int64_t i = 1; i < vertices; ++i) {
     const std::int64_t first = parent(i), second = i % stride == 0 ? parent(i) : first;
     edges.emplace_back(first, i);
     if (second != first) edges.emplace_back(second, i);
   }
-  return system_of(vertices, std::move(edges));
+  return system_of(vertices, std::move(edges), definite);
+}
+
+// Each step factorises a matrix of the same pattern again, and solves once. The network is a map with few roads: points of
+// a square are tied to their neighbours on the left or above.
+template <class Solver>
+void time_newton_step(benchmark::State& state) {
+  const std::int64_t edge = std::lround(std::sqrt(state.range(0)));
+  grid_system system = branches(
+      edge * edge, 2,
+      [edge, source = std::mt19937_64(1)](std::int64_t i) mutable {
+        return std::max<std::int64_t>(i - (source() % 2 ? 1 : edge), 0);
+      },
+      false);
+  std::vector<double> x(system.b.size());
+  Solver solver(system);
+  bool right = solver.analyse() && solver.factorise();
+  for (auto _ : state) right = right && solver.factorise() && solver.solve(x.data());
+  if (!right || !is_all_ones(x)) state.SkipWithError("no solution");
+}
+
+template <class Solver>
+bool measure_newton() {
+  benchmark::RegisterBenchmark("newton_step", time_newton_step<Solver>)
+      ->Arg(1000)
+      ->Arg(30000)
+      ->UseRealTime()
+      ->Unit(benchmark::kMicrosecond);
+  return true;
 }
 
 template <class Solver, class Scope>

@@ -92,7 +92,8 @@ const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver_of_changed_row>(direct_step::cholesky, "_changed_row") &&
                    measure_direct<solver_out_of_core>(direct_step::cholesky, "_out_of_core") &&
                    measure_direct<solver_out_of_core>(direct_step::lu, "_out_of_core") &&
-                   measure_small<solver, one_core>(true) && measure_irregular<solver, one_core>();
+                   measure_small<solver, one_core>(true) && measure_irregular<solver, one_core>() &&
+                   measure_newton<solver>();
 
 struct budget_of_one {
   int before = ozr_serv_set_num_threads_local(1);

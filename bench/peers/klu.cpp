@@ -1,7 +1,7 @@
 // Small systems by an LU factorisation that works entry by entry.
 #include <suitesparse/klu.h>
 
-#include "bench/grid_systems.h"
+#include "bench/irregular_systems.h"
 #include "bench/peers/one_core.h"
 
 namespace {
@@ -21,6 +21,9 @@ class solver {
     return (symbolic_ = klu_l_analyze(a_.rows, a_.row_start.data(), a_.col_index.data(), &common_));
   }
   bool factorise() {
+    if (numeric_)
+      return klu_l_refactor(a_.row_start.data(), a_.col_index.data(), a_.values.data(), symbolic_, numeric_,
+                            &common_);
     return (numeric_ = klu_l_factor(a_.row_start.data(), a_.col_index.data(), a_.values.data(), symbolic_,
                                     &common_));
   }
@@ -37,6 +40,6 @@ class solver {
   klu_l_numeric* numeric_ = nullptr;
 };
 
-const bool added = measure_small<solver, one_core>(false);
+const bool added = measure_small<solver, one_core>(false) && measure_newton<solver>();
 
 }  // namespace
