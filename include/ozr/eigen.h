@@ -59,9 +59,11 @@ enum ozr_eigen_parameter {
    finds any part of the spectrum in seconds, so ask for it where values lie close together beside the width of
    the spectrum. Krylov-Schur gets nowhere there, and goes over to it or to the dense problem when it has cost as
    much, unless the limit is below 10000 restarts or the memory wouldn't do. Ask for Krylov-Schur where a factor
-   takes long, and for svd. */
+   takes long. svd works by it unless OZR_EIGEN_INTERVAL is asked for. */
 enum ozr_eigen_method {
-  OZR_EIGEN_AUTOMATIC = 0, /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows */
+  /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows. Else svd reads the parameters as
+     the interval method does. */
+  OZR_EIGEN_AUTOMATIC = 0,
   OZR_EIGEN_KRYLOV_SCHUR = 1,
   OZR_EIGEN_INTERVAL = 2 /* encloses the wanted values in an interval, then finds all in it */
 };

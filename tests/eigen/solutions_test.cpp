@@ -356,6 +356,19 @@ TEST(EigenSingularValues, OfTheLongerSideIncludeZeros) {
   }
 }
 
+// The filter's limit stands for those who leave the choice to the call, but not its time.
+TEST(EigenSingularValues, ComeInThousands) {
+  const sparse_scope sparse;
+  const problem posed = {diagonal_model(1100, [](auto i) { return 1.0 + i; }), {}, "R"};
+  const answer got = solve(posed, {.wanted = 1000, .method = 0});
+  ASSERT_EQ(got.status, 0);
+  EXPECT_EQ(got.iteration_limit, 60);
+  for (int i = 0; i < 1000; ++i) {
+    ASSERT_NEAR(got.values[i], 101 + i, 1e-9);
+    ASSERT_NEAR(std::abs(got.vectors[i * 1100 + 100 + i]), 1, 1e-9);
+  }
+}
+
 TEST(EigenSingularValues, NeedNoMoreThanTwoFilterTerms) {
   for (const int terms : {-5, 1, 64}) {
     expect_solved({rectangular_model(30, 20), {}, "R"}, {.method = interval, .filter_terms = terms});
