@@ -87,7 +87,8 @@ enum ozr_eigen_method {
                                       T* vectors, T* residuals);                                                \
   /* Singular values of any A. Side "L" gives the left vectors, from the eigenpairs of A A'; "R" gives the \
      right ones, from A' A. Residuals belong to that eigenproblem. Values far below the largest keep half  \
-     of their digits, and the longer side of a rectangular matrix has additional zeros. */    \
+     of their digits, more where vectors come with them, and the longer side of a rectangular matrix has \
+     additional zeros. */    \
   OZR_API int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters,                      \
                                        ozr_sparse_matrix_##w* a, ozr_sparse_descriptor a_descriptor,            \
                                        I wanted, I* found, T* values, T* left_vectors, T* right_vectors,        \

@@ -8,6 +8,7 @@
 #include <limits>
 #include <type_traits>
 
+#include "common/core/blas.h"
 #include "common/core/sparse_handles.h"
 #include "common/options.h"
 #include "common/workspace.h"
@@ -134,10 +135,16 @@ class normal_operator final : public linear_operator<T> {
   }
 
   status apply(const T* x, T* y, std::int64_t columns) override {
-    if (!reserve(between_, a_.shape(first_).rows * columns)) return status::no_memory;
-    const status done = a_.multiply(first_, x, between_.data(), columns, scale_);
+    const status done = apply_first(x, columns);
     if (done != status::success) return done;
     return a_.multiply(on_transpose(first_), between_.data(), y, columns, scale_);
+  }
+
+  // The length of A x, or of A' x for a left vector.
+  status stretch(const T* x, T& length) {
+    const status done = apply_first(x, 1);
+    if (done == status::success) length = core::nrm2(a_.shape(first_).rows, between_.data(), 1) / scale_;
+    return done;
   }
 
   // A is multiplied by it.
@@ -178,6 +185,11 @@ class normal_operator final : public linear_operator<T> {
   }
 
  private:
+  status apply_first(const T* x, std::int64_t columns) {
+    if (!reserve(between_, a_.shape(first_).rows * columns)) return status::no_memory;
+    return a_.multiply(first_, x, between_.data(), columns, scale_);
+  }
+
   described_matrix<T, I> a_;
   T scale_;
   operation first_;

@@ -135,15 +135,28 @@ work_time filtering_time(std::int64_t order, const request<T>& asked) {
   return static_cast<double>(vectors) * transfer_time<T>(8 * order);
 }
 
-// Rounding makes some eigenvalues negative that are 0. Others tell of a failure. A was multiplied by `scale`.
-template <class T>
-outcome take_roots(const request<T>& asked, const outcome& eigenvalues, T scale) {
+// Rounding makes some eigenvalues negative that are 0. Others tell of a failure. Squares have taken half of the digits of
+// small values, but not from their vectors x, so |A x| has more. Its order may differ.
+template <class T, class I>
+outcome take_roots(normal_operator<T, I>& op, const request<T>& asked, const outcome& eigenvalues) {
+  const std::int64_t n = op.order, count = eigenvalues.found.value_or(0);
   const double rounding = std::max(0.001, 100 * std::numeric_limits<T>::epsilon() * eigenvalues.norm);
-  for (std::int64_t i = 0; i < eigenvalues.found.value_or(0); ++i) {
-    T& value = asked.values[i];
-    if (value < -rounding) return status::failed;
-    value = value > 0 ? std::sqrt(value) / scale : 0;
-    if (asked.with.absolute) asked.residuals[i] = asked.residuals[i] / scale / scale;
+  T *const values = asked.values, *const residuals = asked.residuals, *const vectors = asked.vectors;
+  for (std::int64_t i = 0; i < count; ++i) {
+    if (values[i] < -rounding) return status::failed;
+    if (asked.with.absolute) residuals[i] = residuals[i] / op.scale() / op.scale();
+    if (!vectors) {
+      values[i] = values[i] > 0 ? std::sqrt(values[i]) / op.scale() : 0;
+    } else if (const status done = op.stretch(vectors + i * n, values[i]); done != status::success) {
+      return done;
+    }
+  }
+  for (std::int64_t i = 0; vectors && i < count; ++i) {
+    const std::int64_t least = std::min_element(values + i, values + count) - values;
+    if (least == i) continue;
+    std::swap(values[i], values[least]);
+    std::swap(residuals[i], residuals[least]);
+    core::swap(n, vectors + i * n, 1, vectors + least * n, 1);
   }
   return eigenvalues;
 }
@@ -171,6 +184,7 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
       asked.with.vectors = asked.vectors != nullptr;
       asked.with.measure = 0;
     }
+    if (!is_filter && asked.with.vectors == 0) asked.vectors = nullptr;
     const status prepared = op.prepare(is_filter ? products_with::blocks_too : products_with::vectors);
     if (prepared != status::success) return prepared;
     direct_way<T> direct(op, [&op](upper_triangle<T>& triangle) { return op.multiply_out(triangle); });
@@ -180,7 +194,7 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
       const outcome found = by_filter<T>(op, asked);
       return found.done == status::failed ? direct.take(asked) : found;
     };
-    return take_roots(asked, find(), op.scale());
+    return take_roots(op, asked, find());
   });
 }
 

@@ -356,6 +356,20 @@ TEST(EigenSingularValues, OfTheLongerSideIncludeZeros) {
   }
 }
 
+// A reflector hides that columns are 0. Squares would leave up to the root of a rounding error, in no order.
+TEST(EigenSingularValues, TellTheRankWhereVectorsAreAskedFor) {
+  constexpr double n = 60;
+  const model hidden = model_of(n, n, [](auto i, auto j) { return ((i == j) - 2 / n) * (j % 15 ? j : 0); });
+  for (const char* side : {"L", "R"}) {
+    for (const int method : {krylov, interval}) {
+      const answer got = solve({hidden, {}, side}, {.which = "S", .method = method});
+      ASSERT_EQ(got.status, 0);
+      EXPECT_TRUE(std::ranges::is_sorted(got.values));
+      EXPECT_TRUE(close(got.values, {0, 0, 0, 0, 1}, 1e-11));
+    }
+  }
+}
+
 // The filter's limit stands for those who leave the choice to the call, but not its time.
 TEST(EigenSingularValues, ComeInThousands) {
   const sparse_scope sparse;
