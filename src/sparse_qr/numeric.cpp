@@ -134,8 +134,9 @@ status attempt(sparse_qr_state<I>& state, const row_view<I>& matrix, const colum
   return status::success;
 }
 
-// Without a drowned column those are left that drowned it, which nearly depend on each other. So whichever has the
-// largest part in its dependence goes in its place: the state loses its factors, and another attempt is due.
+// Without a drowned column those are left that drowned it, which nearly depend on each other. Of prices in whole euros,
+// their odd cents, and all of it in cents, single precision would drop the odd cents, and spoil the fit. So whichever has
+// the largest part in the dependence goes in its place: the state loses its factors, and another attempt is due.
 template <class T, class I>
 status spare_drowned_columns(sparse_qr_state<I>& state, column_errors<T>& errors) {
   constexpr auto drowned = static_cast<I>(verdict::drowned);
