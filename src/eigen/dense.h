@@ -7,11 +7,8 @@
 
 #include "common/core/blas.h"
 #include "common/core/eigen.h"
-#include "common/core/tuning.h"
 #include "common/sparse/records.h"
-#include "common/work_time.h"
 #include "common/workspace.h"
-#include "platform/os/resources.h"
 
 namespace ozr::eigen {
 
@@ -28,28 +25,6 @@ status dense_eigenpairs(std::int64_t n, T* a, T* values, T* b = nullptr) {
       b ? core::sygvd(n, a, b, values, work.data(), work.size(), indices.data(), indices.size())
         : core::syevd(n, a, values, work.data(), work.size(), indices.data(), indices.size());
   return info == 0 ? status::success : status::failed;
-}
-
-// About what that takes.
-template <class T>
-constexpr work_time dense_time(std::int64_t n) {
-  const auto order = static_cast<double>(n);
-  return work_time(0.05 * order * order) + 4 * order * product_time<T>(n * n);
-}
-
-inline constexpr work_time never{std::numeric_limits<double>::infinity()};
-
-// Up to here a dense solution takes a moment, and some 40 megabytes.
-inline constexpr std::int64_t small_order = 1000;
-
-// The same, or never where that is minutes, or leaves no memory.
-template <class T>
-work_time dense_solution_time(std::int64_t n) {
-  constexpr std::int64_t largest_order = 10'000, matrices = 5;
-  const bool is_allowed =
-      n <= core::tuned("dense eigenproblem order", largest_order) &&
-      (n <= small_order || matrices * n * n * static_cast<std::int64_t>(sizeof(T)) <= os::free_memory());
-  return is_allowed ? dense_time<T>(n) : never;
 }
 
 // The length of A x - value B x over that of B x, for columns without gaps. Overwrites A X.

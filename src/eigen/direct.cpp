@@ -1,39 +1,95 @@
 // Which direct way is taken follows from the work that each takes. A dense solution has every copy of a multiple
-// value and orthonormal vectors, whatever the matrix, so it also stands in where slices fail.
+// value and orthonormal vectors, whatever the matrix, so it also stands in where factors fail.
 #include "src/eigen/direct.h"
 
 #include <algorithm>
-#include <cmath>
+#include <utility>
 
-#include "platform/os/resources.h"
-#include "src/eigen/direct_factor.h"
 #include "src/eigen/interval.h"
 #include "src/eigen/subspace.h"
 
 namespace ozr::eigen {
 namespace {
 
-// A search by slices factorises so often for a few values, and analyses the matrix each time.
-constexpr double factorisations = 50;
-// Slices take time that is hard to tell, and may fail after it.
-constexpr double least_gain = 2;
-constexpr work_time analysis_time(std::int64_t rows) { return work_time(3 * static_cast<double>(rows)); }
+// Factors may fail after their time, a dense solution doesn't.
+constexpr double least_gain = 4;
+
+// The width of the fronts of a search through the graph of a matrix, as its vertices see it on average: about that of
+// the separators. The whole order when memory is refused.
+template <class T>
+double front_width(const triangle_view<T>& half) {
+  const std::int64_t n = half.lines;
+  upper_triangle<T> both;
+  const workspace<std::int64_t> queue(n);
+  const workspace<bool> is_reached(n);
+  if (!queue || !is_reached || !both.gather(n, [&](const auto& add) {
+        for_each_entry(half, [&](std::int64_t row, std::int64_t column, T value) {
+          add(row, column, value);
+          add(column, row, value);
+        });
+      })) {
+    return static_cast<double>(n);
+  }
+  const triangle_view<T> graph = both.view();
+  double width = 0;
+  std::int64_t root = 0;
+  for (int search = 0; search < 2; ++search) {  // the second one starts from afar
+    std::fill(is_reached.begin(), is_reached.end(), false);
+    std::int64_t end = 0, next_root = 0;
+    const auto reach = [&](std::int64_t v) {
+      if (!std::exchange(is_reached[v], true)) queue[end++] = v;
+    };
+    reach(root);
+    width = 0;
+    for (std::int64_t next = 0; next < n;) {
+      const std::int64_t level_end = end;
+      width += std::pow(level_end - next, 2) / static_cast<double>(n);
+      for (; next < level_end; ++next) {
+        const std::int64_t v = queue[next];
+        for (std::int64_t p = graph.begin(v); p < graph.end(v); ++p) reach(graph.column(p));
+      }
+      while (end == next && next_root < n) reach(next_root++);
+    }
+    root = queue[n - 1];
+  }
+  return width;
+}
 
 }  // namespace
 
 template <class T>
-bool direct_way<T>::costs_less_than(work_time spent, const request<T>& asked) {
-  if (dense_time_ < spent) return true;
-  return factorisations * analysis_time(op_.order) < spent && slicing_time(asked.wanted) < spent;
+bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked, bool has_begun) {
+  if (dense_time_ < expected) return true;
+  // The values at the upper end may lie well apart, and a good shift isn't known there.
+  if (!has_begun && asked.end == spectrum_end::largest) return false;
+  const auto is_cheap = [&](const factor_size& size) {
+    return time_by_factors(size, asked.wanted) < expected;
+  };
+  const std::int64_t n = op_.order;
+  if (op_.entries_time() > expected || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle())
+    return false;
+  if (!factor_) {
+    upper_triangle<T> shifted;
+    if (!estimated_) {
+      estimated_ = factor_size::estimate(
+          n, matrices().shifted(T{1}, shifted) ? front_width(shifted.view()) : static_cast<double>(n));
+    }
+    // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
+    const work_time analysis(40 * static_cast<double>(n));
+    if (!is_cheap(*estimated_) && analysis > expected) return false;
+  }
+  return has_factor() && is_cheap(factor_->size());
 }
 
 template <class T>
 outcome direct_way<T>::take(const request<T>& asked) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
-  if (dense_time_ < never && dense_time_ <= least_gain * slicing_time(asked.wanted))
+  if (dense_time_ < never &&
+      (!has_factor() || dense_time_ <= least_gain * time_by_factors(factor_->size(), asked.wanted))) {
     return solve_densely(asked);
-  const outcome found = solve_by_slices(asked);
+  }
+  const outcome found = solve_by_factors(asked);
   return found.done == status::failed && dense_time_ < never ? solve_densely(asked) : found;
 }
 
@@ -48,26 +104,23 @@ pencil<T> direct_way<T>::matrices() const {
   return {a_.view(), b_ ? std::optional(b_->view()) : std::nullopt};
 }
 
+// Whether the pattern of A - shift B could be analysed.
 template <class T>
-work_time direct_way<T>::slicing_time(std::int64_t wanted) {
-  if (!slicing_time_) slicing_time_ = find_slicing_time(wanted);
-  return *slicing_time_;
+bool direct_way<T>::has_factor() {
+  if (!factor_ && has_triangle() && !factor_.emplace(matrices()).analyse()) made_ = status::no_memory;
+  return has_triangle();
 }
 
+// Two factors and a run of the Lanczos method for each shift.
 template <class T>
-work_time direct_way<T>::find_slicing_time(std::int64_t wanted) {
+work_time direct_way<T>::time_by_factors(const factor_size& size, std::int64_t wanted) const {
   const std::int64_t n = op_.order;
-  if (dense_time_ < least_gain * factorisations * analysis_time(n)) return never;
-  upper_triangle<T> shifted;
-  direct_factor<T> factor;
-  if (!has_triangle() || !matrices().shifted(T{1}, shifted)) return never;
-  const auto figures = factor.figures(shifted.view());
-  if (!figures) return never;
-  const std::int64_t elements = 2 * figures->factor_entries + 4 * wanted * n;
+  const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 3 * at_once / 2 + 30;
+  const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
   if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return never;
-  const auto multiplications = static_cast<std::int64_t>(figures->operations / 2);
-  return factorisations * (analysis_time(n) + product_time<T>(multiplications)) +
-         3 * wanted * transfer_time<T>(8 * figures->factor_entries);
+  const work_time run = 2 * size.template factorisation_time<T>() +
+                        steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2));
+  return static_cast<double>(wanted) / static_cast<double>(at_once) * run;
 }
 
 // A product with each unit vector tells what no triangle does.
@@ -108,17 +161,23 @@ outcome direct_way<T>::solve_densely(const request<T>& asked) {
 }
 
 template <class T>
-outcome direct_way<T>::solve_by_slices(const request<T>& asked) {
-  if (!has_triangle()) return *made_ == status::no_memory ? status::no_memory : status::failed;
-  const std::optional<interval> spectrum = bound_spectrum(op_);
-  if (!spectrum) return status::failed;
-  interval_parameters parameters = default_interval_parameters();
-  parameters[interval_parameters::absolute_residuals] = asked.with.absolute;
-  return search_interval(asked, op_.order, {*spectrum, spectrum->widened(1.1)}, asked.wanted, parameters,
-                         [&](interval_search<T>& search) {
-                           search.end = asked.end;
-                           search_by_slices(matrices(), search);
-                         });
+outcome direct_way<T>::solve_by_factors(const request<T>& asked) {
+  if (!has_factor()) return *made_ == status::no_memory ? status::no_memory : status::failed;
+  const std::int64_t n = op_.order, wanted = asked.wanted;
+  const workspace<T> values(wanted), vectors(wanted * n), residuals(wanted);
+  if (!values || !vectors || !residuals) return status::no_memory;
+  interval_search<T> search = {.parameters = default_interval_parameters(),
+                               .subspace = wanted,
+                               .values = values.data(),
+                               .vectors = vectors.data(),
+                               .residuals = residuals.data(),
+                               .end = asked.end};
+  using enum interval_parameters::position;
+  search.parameters[absolute_residuals] = asked.with.absolute;
+  search.parameters[double_tolerance] = search.parameters[single_tolerance] = asked.with.tolerance_exponent;
+  search_by_slices(matrices(), *factor_, search);
+  if (search.answer != interval_answer::success) return status::failed;
+  return deliver(asked, n, search.found, values.data(), vectors.data(), residuals.data(), matrices().norm());
 }
 
 template class direct_way<float>;

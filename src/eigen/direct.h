@@ -1,13 +1,13 @@
 // The ways to eigenpairs that need the entries of a matrix and not just products with it: a dense solution, and
-// slices of the spectrum, each with a factor of its own.
+// factors of A - shift B.
 #pragma once
 
 #include <functional>
 #include <optional>
 
-#include "src/eigen/dense.h"
+#include "src/eigen/costs.h"
 #include "src/eigen/krylov_schur.h"
-#include "src/eigen/triangle.h"
+#include "src/eigen/shifted_factor.h"
 
 namespace ozr::eigen {
 
@@ -26,17 +26,17 @@ class direct_way final : public way_out<T> {
         make_triangle_(std::move(make_triangle)),
         b_(b) {}
 
-  bool costs_less_than(work_time spent, const request<T>& asked) override;
+  bool costs_less_than(work_time expected, const request<T>& asked, bool has_begun = true) override;
   outcome take(const request<T>& asked) override;
 
  private:
   bool has_triangle();
   pencil<T> matrices() const;
-  work_time slicing_time(std::int64_t wanted);
-  work_time find_slicing_time(std::int64_t wanted);
+  work_time time_by_factors(const factor_size& size, std::int64_t wanted) const;
+  bool has_factor();
   workspace<T> dense_a(status& done);
   outcome solve_densely(const request<T>& asked);
-  outcome solve_by_slices(const request<T>& asked);
+  outcome solve_by_factors(const request<T>& asked);
 
   linear_operator<T>& op_;
   const work_time dense_time_;
@@ -44,7 +44,8 @@ class direct_way final : public way_out<T> {
   const upper_triangle<T>* b_;
   upper_triangle<T> a_;
   std::optional<status> made_;
-  std::optional<work_time> slicing_time_;
+  std::optional<factor_size> estimated_;  // before the pattern is analysed
+  std::optional<shifted_factor<T>> factor_;
 };
 
 }  // namespace ozr::eigen

@@ -1,12 +1,11 @@
-// A factor of the direct solver, of a real or complex symmetric matrix that needn't be definite.
+// A factor of the direct solver, of a real symmetric matrix that needn't be definite.
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "common/core/eigen.h"
-#include "common/element.h"
 #include "ozr/tembrix.h"
+#include "src/eigen/costs.h"
 #include "src/eigen/triangle.h"
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/door_call.h"
@@ -16,29 +15,35 @@ namespace ozr::eigen {
 template <class T>
 class direct_factor {
  public:
-  direct_factor() = default;
+  direct_factor() {
+    control_[OZR_TEMBRIX_PIVOTING] = 1;
+    control_[OZR_TEMBRIX_NAN_TEST] = 1;
+    control_[OZR_TEMBRIX_SINGLE_PRECISION] = sizeof(T) == sizeof(float);
+  }
   direct_factor(const direct_factor&) = delete;
-  ~direct_factor() { release(); }
+  ~direct_factor() { call(OZR_TEMBRIX_RELEASE, {}, 0, nullptr, nullptr); }
 
-  // About what a factor takes, whatever the values are.
-  std::optional<tembrix::door::matrix_figures> figures(const triangle_view<T>& matrix) {
+  // Analyses the pattern alone, which suits definite matrices and most others.
+  [[nodiscard]] bool analyse(const triangle_view<T>& matrix) {
     n_ = matrix.lines;
-    if (!call(OZR_TEMBRIX_ANALYSE, matrix, 0, nullptr, nullptr)) return {};
-    return static_cast<const tembrix::door::handle_owner*>(handle_[0])->figures();
+    control_[OZR_TEMBRIX_MATCHING] = 0;
+    return call(OZR_TEMBRIX_ANALYSE, matrix, 0, nullptr, nullptr);
   }
 
-  // The solver keeps its own copy of the matrix. False when there is no factor that can be trusted, or no memory.
+  // The solver keeps its own copy of the matrix. False when there is no factor, or no memory.
   [[nodiscard]] bool factorise(const triangle_view<T>& matrix) {
     n_ = matrix.lines;
-    // Without matching and 2 x 2 pivots, indefinite matrices get pivots of the wrong sign.
-    control_[OZR_TEMBRIX_MATCHING] = control_[OZR_TEMBRIX_PIVOTING] = 1;
-    control_[OZR_TEMBRIX_NAN_TEST] = 1;
-    control_[OZR_TEMBRIX_SINGLE_PRECISION] = sizeof(real_of<T>) == sizeof(float);
-    if (!call(OZR_TEMBRIX_ANALYSE_FACTORISE, matrix, 0, nullptr, nullptr)) return false;
-    if constexpr (!is_complex<T>) {
-      if (control_[OZR_TEMBRIX_REPLACED_PIVOTS] > 0) return solves_accurately();
-    }
-    return true;
+    control_[OZR_TEMBRIX_MATCHING] = 1;  // or pivots of indefinite matrices may get the wrong sign
+    return call(OZR_TEMBRIX_ANALYSE_FACTORISE, matrix, 0, nullptr, nullptr);
+  }
+  // The same for other values in the pattern that was analysed last.
+  [[nodiscard]] bool factorise_alike(const triangle_view<T>& matrix) {
+    return call(OZR_TEMBRIX_FACTORISE, matrix, 0, nullptr, nullptr);
+  }
+
+  factor_size size() const {
+    const auto figures = static_cast<const tembrix::door::handle_owner*>(handle_[0])->figures();
+    return {n_, figures.factor_entries, static_cast<std::int64_t>(figures.operations / 2)};
   }
 
   bool lacked_memory() const { return lacked_memory_; }
@@ -48,23 +53,9 @@ class direct_factor {
     return call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
   }
 
-  // Of a real matrix: the number of its positive eigenvalues.
+  // The number of positive eigenvalues. Signs of replaced pivots count only if the factor is close to the matrix.
   std::int64_t positive_pivots() const { return control_[OZR_TEMBRIX_POSITIVE_PIVOTS]; }
-
-  void release() { call(OZR_TEMBRIX_RELEASE, {}, 0, nullptr, nullptr); }
-
- private:
-  bool call(std::int64_t phase, const triangle_view<T>& matrix, std::int64_t columns, const T* b, T* x) {
-    const std::int64_t type = is_complex<T> ? OZR_TEMBRIX_COMPLEX_SYMMETRIC : OZR_TEMBRIX_REAL_SYMMETRIC;
-    const std::int64_t one = 1, silent = 0;
-    std::int64_t error = 0;
-    ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &n_, matrix.values, matrix.row_start,
-                    matrix.col_index, nullptr, &columns, control_, &silent, const_cast<T*>(b), x, &error);
-    lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
-    return error == OZR_TEMBRIX_SUCCESS;
-  }
-
-  // Where pivots were replaced, their signs count only if the factor is close to the matrix.
+  bool has_replaced_pivots() const { return control_[OZR_TEMBRIX_REPLACED_PIVOTS] > 0; }
   bool solves_accurately() {
     const workspace<T> b(n_), x(n_);
     lacked_memory_ |= !b || !x;
@@ -72,6 +63,16 @@ class direct_factor {
     std::int64_t seed[] = {0, 0, 0, 1};
     core::larnv(core::distribution::uniform, seed, n_, b.data());
     return solve(b.data(), x.data(), 1);
+  }
+
+ private:
+  bool call(std::int64_t phase, const triangle_view<T>& matrix, std::int64_t columns, const T* b, T* x) {
+    const std::int64_t type = OZR_TEMBRIX_REAL_SYMMETRIC, one = 1, silent = 0;
+    std::int64_t error = 0;
+    ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &n_, matrix.values, matrix.row_start,
+                    matrix.col_index, nullptr, &columns, control_, &silent, const_cast<T*>(b), x, &error);
+    lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
+    return error == OZR_TEMBRIX_SUCCESS;
   }
 
   void* handle_[64] = {};

@@ -43,7 +43,7 @@ enum class interval_answer : std::int64_t {
 template <class T>
 struct interval_search {
   interval_parameters parameters;
-  T low, high;
+  T low = 0, high = 0;
   std::int64_t subspace = 0;
   T* values = nullptr;
   T* vectors = nullptr;
@@ -52,16 +52,21 @@ struct interval_search {
   std::int64_t round = 0;
   T error = 0;
   interval_answer answer = interval_answer::success;
-  // If set, a search by slices fills the subspace from this end of the spectrum, of which the interval is just
-  // an estimate.
+  // If set, a search by slices fills the subspace from this end of the spectrum, whatever the interval is.
   std::optional<spectrum_end> end = {};
 };
+
+// Pairs at an end of the spectrum that one shift finds. More would need too long a basis.
+inline constexpr std::int64_t most_by_one_shift = 256;
 
 // As callers without wishes have them.
 interval_parameters default_interval_parameters();
 
 template <class T>
-void search_by_slices(const pencil<T>& matrices, interval_search<T>& search);
+class shifted_factor;
+
+template <class T>
+void search_by_slices(const pencil<T>& matrices, shifted_factor<T>& factor, interval_search<T>& search);
 
 }  // namespace ozr::eigen
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "src/eigen/costs.h"
 #include "src/eigen/projections.h"
 
 namespace ozr::eigen {
@@ -52,7 +53,8 @@ class solver {
 
   outcome run() {
     if (!krylov_ || !projection_ || !values_ || !residuals_ || !ritz_vectors_) return status::no_memory;
-    if (const outcome found = take_other_way(usual_passes * pass_time()); found.done == status::success)
+    if (const outcome found = take_other_way(usual_passes * pass_time(), false);
+        found.done == status::success)
       return found;
     status done = krylov_.start();
     std::int64_t next_search = 0;  // until then some value is known or feared to be missing
@@ -70,7 +72,7 @@ class solver {
         is_over = is_last || is_success || is_stalled(measured_);
       }
       if (!is_success) {
-        const outcome found = take_other_way(is_over ? never : pass * pass_time());
+        const outcome found = take_other_way(is_over ? never : time_left(pass), true);
         if (found.done == status::success) return found;
       }
       if (is_success && !is_last) {
@@ -117,14 +119,20 @@ class solver {
     return status::success;
   }
 
-  // About what products, work on the basis and the projected problem take.
+  // A pass makes half of the basis anew.
   work_time pass_time() const {
-    return transfer_time<T>(4 * op_.order * size_ * size_) + dense_time<T>(size_);
+    return size_ / 2 * (op_.product_time() + step_time<T>(op_.order, size_)) + dense_time<T>(size_);
   }
 
-  // Fails unless the other way costs less than what was spent, and finds pairs that pass. It is tried once.
-  outcome take_other_way(work_time spent) {
-    if (!other_ || !other_->costs_less_than(spent, asked_)) return status::failed;
+  // As long as no pair passes, a run takes twice as long again as it has taken.
+  work_time time_left(std::int64_t passes) const {
+    const auto left = static_cast<double>(wanted_ - passing(false)) / static_cast<double>(wanted_);
+    return left * std::max(2 * passes, usual_passes) * pass_time();
+  }
+
+  // Fails unless the other way costs less than that, and finds pairs that pass. It is tried once.
+  outcome take_other_way(work_time expected, bool has_begun) {
+    if (!other_ || !other_->costs_less_than(expected, asked_, has_begun)) return status::failed;
     const workspace<T> values(wanted_), residuals(wanted_);
     if (!values || !residuals) return status::no_memory;
     request<T> passed_on = asked_;

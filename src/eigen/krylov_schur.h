@@ -13,7 +13,8 @@ inline constexpr std::int64_t default_restarts = 10000;
 template <class T>
 class way_out {
  public:
-  virtual bool costs_less_than(work_time spent, const request<T>& asked) = 0;
+  // As long as the run hasn't begun, little is known of the values.
+  virtual bool costs_less_than(work_time expected, const request<T>& asked, bool has_begun) = 0;
   virtual outcome take(const request<T>& asked) = 0;
 
  protected:

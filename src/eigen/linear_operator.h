@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "common/work_time.h"
 #include "src/eigen/request.h"
 
 namespace ozr::eigen {
@@ -22,6 +23,11 @@ class linear_operator {
   linear_operator(const linear_operator&) = delete;
 
   virtual symmetry symmetric_in() const { return symmetry::plain; }
+
+  // Of a product with one vector, on one core.
+  virtual work_time product_time() const { return {}; }
+  // Of telling the entries of A, at most.
+  virtual work_time entries_time() const { return 20 * product_time(); }
 
   // y := Op x. Blocks of several vectors have no gaps, and lie as the class says.
   virtual status apply(const T* x, T* y, std::int64_t columns) = 0;

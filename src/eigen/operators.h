@@ -41,6 +41,12 @@ struct described_matrix {
 
   static constexpr sparse::dense_layout layout = sparse::dense_layout::row_major;
 
+  // Of a product with one vector, on one core.
+  work_time product_time() const {
+    const sparse::row_view<I> lines(*handle);
+    return lines_time<T>(lines.lines * lines.block_size, lines.total() * lines.entry_size);
+  }
+
   // Transposed and symmetric products run on one thread unless they are prepared.
   status prepare(std::initializer_list<operation> operations, products_with operands) const {
     constexpr I expected_calls = 100, expected_columns = 100;
@@ -100,6 +106,8 @@ class matrix_operator final : public linear_operator<T> {
 
   status prepare() { return a_.prepare({operation::plain}, products_with::vectors); }
 
+  work_time product_time() const override { return a_.product_time(); }
+
   status apply(const T* x, T* y, std::int64_t columns) override {
     return a_.multiply(operation::plain, x, y, columns);
   }
@@ -134,6 +142,9 @@ class normal_operator final : public linear_operator<T> {
     return a_.prepare({operation::plain, operation::transposed}, operands);
   }
 
+  work_time product_time() const override { return 2 * a_.product_time(); }
+  work_time entries_time() const override { return lines_time<T>(0, 16 * most_pairs()); }
+
   status apply(const T* x, T* y, std::int64_t columns) override {
     const status done = apply_first(x, columns);
     if (done != status::success) return done;
@@ -166,10 +177,9 @@ class normal_operator final : public linear_operator<T> {
     });
     if (!gathered) return status::no_memory;
     const triangle_view<T> factor = lines.view();
-    const auto order = static_cast<double>(this->order);
     double pairs = 0;
     for (std::int64_t line = 0; line < factor.lines; ++line) pairs += std::pow(factor.length(line), 2) / 2;
-    if (pairs > order * order / 8) return status::unsupported;
+    if (pairs > static_cast<double>(most_pairs())) return status::unsupported;
     const bool multiplied = result.gather(this->order, [&](const auto& add) {
       for (std::int64_t line = 0; line < factor.lines; ++line) {
         for (std::int64_t p = factor.begin(line), end = factor.end(line); p < end; ++p) {
@@ -185,6 +195,7 @@ class normal_operator final : public linear_operator<T> {
   }
 
  private:
+  std::int64_t most_pairs() const { return this->order * this->order / 8; }
   status apply_first(const T* x, std::int64_t columns) {
     if (!reserve(between_, a_.shape(first_).rows * columns)) return status::no_memory;
     return a_.multiply(first_, x, between_.data(), columns, scale_);

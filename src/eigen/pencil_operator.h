@@ -31,6 +31,10 @@ class pencil_operator final : public linear_operator<T> {
     return factor_.positive_pivots() == this->order ? symmetry::weighted : symmetry::none;
   }
 
+  work_time product_time() const override {
+    return a_.product_time() + factor_.size().template solve_time<T>();
+  }
+
   // B y is A x here, which saves a product.
   status apply(const T* x, T* y, std::int64_t columns) override {
     if (!reserve(weighted_, this->order * columns)) return status::no_memory;

@@ -1,4 +1,5 @@
-// A factor of A - shift B, which tells how many eigenvalues of A x = value B x lie above the shift.
+// A factor of A - shift B, which tells how many eigenvalues of A x = value B x lie above the shift. The pattern that all
+// these matrices share is analysed once.
 #pragma once
 
 #include <algorithm>
@@ -12,19 +13,30 @@ namespace ozr::eigen {
 template <class T>
 class shifted_factor {
  public:
+  // The matrices must outlive the object.
+  explicit shifted_factor(const pencil<T>& matrices) : matrices_(matrices) {}
+
+  // False when memory is refused.
+  [[nodiscard]] bool analyse() {
+    upper_triangle<T> shifted;
+    return is_analysed_ = matrices_.shifted(T{1}, shifted) && factor_.analyse(shifted.view());
+  }
+  factor_size size() const { return factor_.size(); }
+
   // A shift that lies within `clearance` of an eigenvalue is moved, by up to a quarter of `spacing`: so near,
   // rounding errors would decide on which side that counts. False when there is no factor that can be trusted.
-  [[nodiscard]] bool make(const pencil<T>& matrices, double shift, double spacing, double clearance = 0) {
+  [[nodiscard]] bool make(double shift, double spacing, double clearance = 0) {
     const double first = std::copysign(std::max(4 * clearance, 1e-6 * std::abs(spacing)), spacing);
     for (double step = 0; std::abs(step) <= std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {
-      shift_ = static_cast<T>(shift + step);
-      upper_triangle<T> shifted;
-      if (!matrices.shifted(shift_, shifted)) return false;
-      if (factor_.factorise(shifted.view()) && (clearance == 0 || nearest_value(matrices) >= clearance))
-        return true;
-      factor_.release();
+      if (factorise(shift + step, false) && (clearance == 0 || nearest_value() >= clearance)) return true;
     }
     return false;
+  }
+
+  // Whether no eigenvalue lies at the shift or beyond it. The matrix is definite then, and needs no pivoting.
+  [[nodiscard]] bool make_beyond(double shift, spectrum_end end) {
+    return factorise(shift, true) &&
+           values_above() == (end == spectrum_end::smallest ? matrices_.order() : 0);
   }
 
   T shift() const { return shift_; }
@@ -34,27 +46,42 @@ class shifted_factor {
   [[nodiscard]] bool solve(const T* y, T* x, std::int64_t columns) { return factor_.solve(y, x, columns); }
 
  private:
+  // The analysis pairs rows by the values that it is made with. Where other values get replaced pivots from that, they
+  // have one of their own.
+  bool factorise(double shift, bool is_definite) {
+    shift_ = static_cast<T>(shift);
+    upper_triangle<T> shifted;
+    if (!matrices_.shifted(shift_, shifted)) return false;
+    if (is_analysed_ && factor_.factorise_alike(shifted.view()) && !factor_.has_replaced_pivots())
+      return true;
+    if (is_analysed_ && is_definite) return false;
+    is_analysed_ = factor_.factorise(shifted.view());
+    return is_analysed_ && (!factor_.has_replaced_pivots() || (!is_definite && factor_.solves_accurately()));
+  }
+
   // About the distance of the nearest eigenvalue, if that is small: a few steps of the inverse iteration. 0 where the
   // factor is singular.
-  double nearest_value(const pencil<T>& matrices) {
-    const std::int64_t n = matrices.order();
-    const workspace<T> x(n), y(n), bx(matrices.b ? n : 0);
+  double nearest_value() {
+    const std::int64_t n = matrices_.order();
+    const workspace<T> x(n), y(n), bx(matrices_.b ? n : 0);
     if (!x || !y || !bx) return 0;
     random_source({core::distribution::uniform, {3, 1, 4, 1}}).fill(x.data(), n);
     double distance = 0;
     for (int step = 0; step < 3; ++step) {
       const T length = core::nrm2(n, x.data(), 1);
       for (T& element : x) element /= length;
-      if (matrices.b) multiply(*matrices.b, 1, x.data(), bx.data());
-      if (!factor_.solve(matrices.b ? bx.data() : x.data(), y.data(), 1)) return 0;
+      if (matrices_.b) multiply(*matrices_.b, 1, x.data(), bx.data());
+      if (!factor_.solve(matrices_.b ? bx.data() : x.data(), y.data(), 1)) return 0;
       distance = 1 / double{core::nrm2(n, y.data(), 1)};
       std::copy(y.begin(), y.end(), x.begin());
     }
     return distance;
   }
 
+  const pencil<T> matrices_;
   T shift_ = 0;
   direct_factor<T> factor_;
+  bool is_analysed_ = false;
 };
 
 // Halves an interval, by orders of magnitude where it spans several.

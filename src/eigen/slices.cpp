@@ -10,13 +10,6 @@
 namespace ozr::eigen {
 namespace {
 
-template <class T>
-T largest_entry(const triangle_view<T>& a) {
-  T largest = 0;
-  for_each_entry(a, [&](int64_t, int64_t, T value) { largest = std::max(largest, std::abs(value)); });
-  return largest;
-}
-
 // Measures the residuals of pairs of a search. False when memory is refused.
 template <class T>
 [[nodiscard]] bool measure(const pencil<T>& matrices, ozr::range pairs, interval_search<T>& search) {
@@ -85,6 +78,55 @@ class inverse_operator final : public linear_operator<T> {
   workspace<T> weighted_;
 };
 
+// The Lanczos method on the inverse of the present factor. It finds the eigenvalues next to the shift first.
+template <class T>
+class inverse_run {
+ public:
+  // Pairs are counted from this end of the inverse's spectrum.
+  inverse_run(const pencil<T>& matrices, shifted_factor<T>& factor, int64_t capacity, spectrum_end end)
+      : shift_(factor.shift()),
+        op_(matrices, factor),
+        krylov(op_, capacity, start_vectors),
+        projection_(capacity, end) {}
+
+  explicit operator bool() const { return op_ && krylov && projection_; }
+
+  // `allowed(i)` is an error of value i that doesn't matter.
+  template <class Error>
+  bool reach(int64_t size, const Error& allowed) {
+    if (krylov.size() == 0 && krylov.start() != status::success) return false;
+    while (krylov.size() < size) {
+      if (krylov.step() != status::success) return false;
+    }
+    if (projection_.solve(krylov) != status::success) return false;
+    projection_.separate_copies(
+        [&](int64_t i) { return allowed(i) * std::pow(double{projection_.value(i)}, 2); });
+    return true;
+  }
+
+  double value(int64_t i) const { return shift_ + 1 / double{projection_.value(i)}; }
+  const T* coefficients(int64_t i) const { return projection_.vector(i); }
+  bool has_converged(int64_t i) const { return krylov.residual_of(projection_.vector(i)) <= krylov.noise(); }
+  // Of the value, as the residual has it.
+  double error(int64_t i) const {
+    return krylov.residual_of(projection_.vector(i)) / std::pow(double{projection_.value(i)}, 2);
+  }
+  // A rounding error of an inverse comes back multiplied by the square of the distance.
+  double rounding(double distance) const {
+    return std::numeric_limits<T>::epsilon() * krylov.largest_coefficient() * distance * distance;
+  }
+
+ private:
+  const double shift_;
+  inverse_operator<T> op_;
+
+ public:
+  krylov_decomposition<T> krylov;
+
+ private:
+  symmetric_projection<T> projection_;
+};
+
 // A point of the spectrum, and the number of eigenvalues above it.
 struct mark {
   double value;
@@ -94,29 +136,20 @@ struct mark {
 template <class T>
 class slicer {
  public:
-  slicer(const pencil<T>& matrices, interval_search<T>& search) : matrices_(matrices), search_(search) {}
+  slicer(const pencil<T>& matrices, shifted_factor<T>& factor, interval_search<T>& search)
+      : matrices_(matrices), factor_(factor), search_(search) {}
 
   interval_answer run() {
-    mark low, high;
-    for (;;) {
-      const T width = search_.high - search_.low;
-      if (!find(search_.low, -width, low) || !find(search_.high, width, high))
-        return interval_answer::factorisation_failed;
-      if (!search_.end || (low.above == matrices_.order() && high.above == 0)) break;
-      search_.low -= width;
-      search_.high += width;
-    }
-    const int64_t held = low.above - high.above;
-    if (held <= 0) return interval_answer::none_found;
-    if (held > search_.subspace && !search_.end) return interval_answer::subspace_too_small;
-    search_.found = std::min(held, search_.subspace);
     rounding_ = rounding_level();
-    const interval_answer done =
-        solve(low, high, search_.end == spectrum_end::largest ? search_.found - held : 0);
+    const interval_answer done = search_.end ? solve_end() : solve_interval();
     if (done != interval_answer::success) return done;
     if (!take_overlaps_away(matrices_.order(), search_.found, search_.vectors, matrices_.b))
       return interval_answer::not_converged;
     if (!measure(matrices_, {0, search_.found}, search_)) return interval_answer::no_memory;
+    if (search_.end) {
+      search_.low = search_.values[0];
+      search_.high = search_.values[search_.found - 1];
+    }
     const double rounding = 1000 * rounding_;  // of so many steps
     search_.low -= rounding;                   // for values that lie on the ends
     search_.high += rounding;
@@ -125,32 +158,152 @@ class slicer {
 
  private:
   static constexpr int64_t most_at_once = 64;
+  // Values that lie nearer together, relative to their size, may be copies.
+  static constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
 
   // The least that rounding errors of a factor may come to in a value.
   double rounding_level() const {
     const double largest = std::max(std::abs(double{search_.low}), std::abs(double{search_.high}));
-    const double entries = matrices_.b ? double{largest_entry(matrices_.a)} / largest_entry(*matrices_.b)
-                                       : largest_entry(matrices_.a);
-    return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, entries);
+    return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, matrices_.norm());
   }
 
-  bool all_pass(double rounding) const {
+  double tolerance() const {
     using enum interval_parameters::position;
     const int64_t exponent =
         search_.parameters[sizeof(T) == sizeof(double) ? double_tolerance : single_tolerance];
-    const double tolerance = std::pow(10.0, -static_cast<double>(exponent));
+    return std::pow(10.0, -static_cast<double>(exponent));
+  }
+
+  bool all_pass(double rounding) const {
     for (int64_t j = 0; j < search_.found; ++j) {
-      if (!(search_.residuals[j] <= std::max(tolerance * std::abs(search_.values[j]), rounding)))
+      if (!(search_.residuals[j] <= std::max(tolerance() * std::abs(search_.values[j]), rounding)))
         return false;
     }
     return true;
   }
 
-  bool find(double value, double spacing, mark& found) const {
-    shifted_factor<T> factor;
-    if (!factor.make(matrices_, value, spacing)) return false;
-    found = {factor.shift(), factor.values_above()};
+  bool find(double value, double spacing, mark& found) {
+    if (!factor_.make(value, spacing)) return false;
+    found = {factor_.shift(), factor_.values_above()};
     return true;
+  }
+
+  interval_answer solve_interval() {
+    mark low, high;
+    const T width = search_.high - search_.low;
+    if (!find(search_.low, -width, low) || !find(search_.high, width, high))
+      return interval_answer::factorisation_failed;
+    search_.found = low.above - high.above;
+    if (search_.found <= 0) return interval_answer::none_found;
+    if (search_.found > search_.subspace) return interval_answer::subspace_too_small;
+    return solve(low, high, 0);
+  }
+
+  // As many pairs as the subspace holds.
+  interval_answer solve_end() {
+    search_.found = search_.subspace;
+    if (search_.found <= most_by_one_shift) {
+      const interval_answer done = solve_by_one_shift();
+      if (done != interval_answer::not_converged) return done;
+    }
+    mark low, high;
+    for (double reach = 2 * matrices_.norm();; reach *= 4) {
+      if (!find(-reach, -reach, low) || !find(reach, reach, high))
+        return interval_answer::factorisation_failed;
+      if (low.above - high.above == matrices_.order()) break;
+    }
+    return solve(low, high, is_low() ? 0 : search_.found - matrices_.order());
+  }
+
+  bool is_low() const { return search_.end == spectrum_end::smallest; }
+
+  // From a shift just beyond the end: not much farther from the first value than the values lie apart, or they look
+  // alike, and not much nearer, or the first one drowns the others.
+  interval_answer solve_by_one_shift() {
+    const double norm = matrices_.norm();
+    double first = 0, distance = is_low() ? 0 : 2 * norm;  // most matrices have no negative eigenvalue
+    for (int shifts = 0; shifts < 12; ++shifts) {
+      if (!factor_.make_beyond(is_low() ? first - distance : first + distance, *search_.end)) {
+        distance = std::max(100 * distance, 1e-4 * norm);
+        continue;
+      }
+      const double tried = distance;
+      const interval_answer done = solve_from_shift(first, distance);
+      if (done != interval_answer::not_converged || distance == tried) return done;
+    }
+    return interval_answer::not_converged;
+  }
+
+  // By the present factor. Where another distance from the first value would be better, it tells both.
+  interval_answer solve_from_shift(double& first, double& distance) {
+    const int64_t wanted = search_.found, capacity = std::min(matrices_.order(), 4 * wanted + 200);
+    inverse_run<T> run(matrices_, factor_, capacity,
+                       is_low() ? spectrum_end::largest : spectrum_end::smallest);
+    found_values pairs(wanted);
+    if (!run || !pairs) return interval_answer::no_memory;
+    const double shift = factor_.shift();
+    const int64_t above = factor_.values_above();
+    const auto away = [&](int64_t i) { return std::abs(run.value(i) - shift); };
+    const auto allowed = [&](int64_t i) {
+      const double part = std::min(tolerance(), closest) / 10;
+      return std::min(part * away(i), std::max(part * std::abs(run.value(i)), rounding_));
+    };
+    const double tried = distance;
+    double counted = 0;  // so far from the shift the inertia has told how many there are
+    int64_t held = 0;
+    for (int64_t size = wanted + 10;; size += size / 16 + 2) {
+      size = std::min(size, capacity);
+      if (!run.reach(size, allowed)) return interval_answer::not_converged;
+      int64_t converged = 0, found = 0;
+      while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
+      while (found < converged && away(found) < counted) ++found;
+      const bool is_complete = converged >= wanted && found >= held;
+      const double spread = away(std::min(wanted, size - 1)) - away(0),
+                   better = std::max({run.error(0), spread / 16, 1000 * rounding_});
+      const bool is_unfit =
+          is_complete ? run.rounding(away(wanted - 1)) > rounding_ : held == 0 && away(0) > 8 * spread;
+      if (is_unfit && std::max(away(0) / better, better / away(0)) > 4) {
+        first = run.value(0);
+        distance = better;
+      }
+      if (distance != tried || (is_unfit && is_complete)) return interval_answer::not_converged;
+      if (is_complete) {
+        for (int64_t i = 0; i < wanted; ++i)
+          pairs[is_low() ? i : wanted - 1 - i] = {static_cast<T>(run.value(i)), i};
+        const interval_answer done = take(run, pairs, 0, {0, wanted});
+        if (done != interval_answer::success) return done;
+        // One start vector finds one copy of each value at first. Further copies of the last one don't matter.
+        int64_t last = wanted - 1;
+        while (last > 0 && away(last) - away(last - 1) <= closest * away(last)) --last;
+        if (last == 0 || held > 0) return interval_answer::success;
+        const double gap = (away(last) - away(last - 1)) / 4, before = away(last) - gap;
+        mark behind;
+        if (!find(is_low() ? shift + before : shift - before, is_low() ? -gap : gap, behind))
+          return interval_answer::not_converged;
+        counted = std::abs(behind.value - shift);
+        held = std::abs(above - behind.above);
+        if (held == last) return interval_answer::success;
+        if (held < last || !factor_.make_beyond(shift, *search_.end)) return interval_answer::not_converged;
+      }
+      if (size == capacity) return interval_answer::not_converged;
+    }
+  }
+
+  // Values of a run, with their places in it.
+  using found_values = workspace<std::pair<T, int64_t>>;
+
+  // Puts pairs of a run into the places of the search, the first of them from found[begin].
+  interval_answer take(inverse_run<T>& run, const found_values& found, int64_t begin, ozr::range places) {
+    const int64_t m = run.krylov.size();
+    const workspace<T> chosen(m * places.size());
+    if (!chosen) return interval_answer::no_memory;
+    for (int64_t j = 0; j < places.size(); ++j) {
+      search_.values[places.begin + j] = found[begin + j].first;
+      std::copy_n(run.coefficients(found[begin + j].second), m, &chosen[j * m]);
+    }
+    run.krylov.vectors().combine(m, places.size(), chosen.data(),
+                                 search_.vectors + places.begin * matrices_.order());
+    return polish(places) ? interval_answer::success : interval_answer::not_converged;
   }
 
   // Finds the pairs between two marks. The first of them gets the given place; those whose places don't exist
@@ -163,85 +316,58 @@ class slicer {
                  largest = std::max(std::abs(low.value), std::abs(high.value));
     const double clearance = 10 * rounding_;
     const bool can_be_cut = width > 20 * clearance;
-    constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
     const bool is_tight = count > most_at_once && (!can_be_cut || width < closest * largest);
     if (is_tight) {
       const interval_answer done = solve_cluster(high, width, wanted);
       if (done != interval_answer::not_converged) return done;
     }
-    mark middle;
-    {
-      shifted_factor<T> factor;
-      // Right beside a multiple value there is none.
-      if (!factor.make(matrices_, middle_of(low.value, high.value), width, can_be_cut ? clearance : 0))
-        return is_tight ? interval_answer::factorisation_failed : solve_cluster(high, width, wanted);
-      middle = {factor.shift(), factor.values_above()};
-      const int64_t smaller = std::min(low.above - middle.above, middle.above - high.above);
-      const bool is_lopsided = 10 * smaller < count && width > 0.001 * largest;
-      if (!can_be_cut || (count <= most_at_once && !is_lopsided)) {
-        const interval_answer done = solve_slice(factor, low, high, place, wanted);
-        if (done != interval_answer::not_converged || !can_be_cut) return done;
-      }
+    // Right beside a multiple value there is no factor.
+    if (!factor_.make(middle_of(low.value, high.value), width, can_be_cut ? clearance : 0))
+      return is_tight ? interval_answer::factorisation_failed : solve_cluster(high, width, wanted);
+    const mark middle = {factor_.shift(), factor_.values_above()};
+    const int64_t smaller = std::min(low.above - middle.above, middle.above - high.above);
+    const bool is_lopsided = 10 * smaller < count && width > 0.001 * largest;
+    if (!can_be_cut || (count <= most_at_once && !is_lopsided)) {
+      const interval_answer done = solve_slice(low, high, place, wanted);
+      if (done != interval_answer::not_converged || !can_be_cut) return done;
     }
     const interval_answer done = solve(low, middle, place);
     return done == interval_answer::success ? solve(middle, high, place + low.above - middle.above) : done;
   }
 
-  interval_answer solve_slice(shifted_factor<T>& factor, const mark& low, const mark& high, int64_t place,
-                              ozr::range wanted) {
-    const int64_t n = matrices_.order(), count = low.above - high.above,
-                  capacity = std::min(n, 4 * count + 60);
-    inverse_operator<T> op(matrices_, factor);
-    krylov_decomposition<T> krylov(op, capacity, start_vectors);
-    symmetric_projection<T> projection(capacity, spectrum_end::smallest);
-    workspace<T> chosen(capacity * count);
-    workspace<std::pair<T, int64_t>> found(capacity);
-    if (!op || !krylov || !projection || !chosen || !found) return interval_answer::no_memory;
-    if (krylov.start() != status::success) return interval_answer::not_converged;
+  // By the present factor.
+  interval_answer solve_slice(const mark& low, const mark& high, int64_t place, ozr::range wanted) {
+    const int64_t count = low.above - high.above, capacity = std::min(matrices_.order(), 4 * count + 60);
+    inverse_run<T> run(matrices_, factor_, capacity, spectrum_end::smallest);
+    found_values found(capacity);
+    if (!run || !found) return interval_answer::no_memory;
     for (int64_t size = 3 * count / 2 + 20;; size += count / 4 + 10) {
       size = std::min(size, capacity);
-      while (krylov.size() < size) {
-        if (krylov.step() != status::success) return interval_answer::not_converged;
-      }
-      if (projection.solve(krylov) != status::success) return interval_answer::projection_failed;
-      // A rounding error of an inverse comes back multiplied by the square of the distance.
-      const double reach = std::max(high.value - factor.shift(), factor.shift() - low.value);
-      const double error = std::numeric_limits<T>::epsilon() * krylov.largest_coefficient() * reach * reach;
-      if (error > rounding_) return interval_answer::not_converged;
+      if (!run.reach(size, [this](int64_t) { return rounding_; })) return interval_answer::not_converged;
+      if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) > rounding_)
+        return interval_answer::not_converged;
       int64_t converged = 0, others = 0;
       for (int64_t i = 0; i < size; ++i) {
-        const double inverse = projection.value(i), value = factor.shift() + 1 / inverse;
+        const double value = run.value(i);
         if (!(value > low.value && value <= high.value)) continue;
-        if (krylov.residual_of(projection.vector(i)) <= krylov.noise()) {
-          found[converged++] = {static_cast<T>(value), i};
-        } else {
-          ++others;
-        }
+        run.has_converged(i) ? found[converged++] = {static_cast<T>(value), i}, 0 : ++others;
       }
       if (converged == count) break;
       // Where few have come near by now, the slice is too wide for its shift.
       if (converged > count || size == capacity || 2 * (converged + others) < count)
         return interval_answer::not_converged;
-      if (others == 0 && krylov.start_anew() != status::success) return interval_answer::not_converged;
+      if (others == 0 && run.krylov.start_anew() != status::success) return interval_answer::not_converged;
     }
     std::sort(&found[0], &found[count]);
-    for (int64_t j = wanted.begin; j < wanted.end; ++j) {
-      const auto [value, i] = found[j - place];
-      search_.values[j] = value;
-      std::copy_n(projection.vector(i), krylov.size(), &chosen[(j - wanted.begin) * krylov.size()]);
-    }
-    krylov.vectors().combine(krylov.size(), wanted.size(), chosen.data(), search_.vectors + wanted.begin * n);
-    return polish(factor, wanted) ? interval_answer::success : interval_answer::not_converged;
+    return take(run, found, wanted.begin - place, wanted);
   }
 
   // Finds copies of a multiple value below a mark. Each random vector has something of all, so as many as are
   // wanted will do.
   interval_answer solve_cluster(const mark& high, double width, ozr::range wanted) {
     // From nearby, rounding errors would make one copy larger than the others.
-    shifted_factor<T> factor;
     const double distance = 10 * std::max(width, rounding_);
-    if (!factor.make(matrices_, high.value + distance, distance))
-      return interval_answer::factorisation_failed;
+    if (!factor_.make(high.value + distance, distance)) return interval_answer::factorisation_failed;
     const int64_t n = matrices_.order(), m = wanted.size();
     interval_search<T> cluster = search_;
     cluster.subspace = m;
@@ -251,7 +377,7 @@ class slicer {
     T* const x = cluster.vectors;
     fill_with_noise(x, n * m);
     for (int round = 0; round < 2; ++round) {
-      if (!polish(factor, wanted) || !polish(factor, wanted)) return interval_answer::not_converged;
+      if (!polish(wanted) || !polish(wanted)) return interval_answer::not_converged;
       if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
     }
     const workspace<T> ax(n * m), bx(matrices_.b ? n * m : 0), projected(m * m);
@@ -266,8 +392,8 @@ class slicer {
                : interval_answer::not_converged;
   }
 
-  // Applies the inverse once more. That takes away what rounding has left of eigenvectors far off.
-  bool polish(shifted_factor<T>& factor, ozr::range pairs) {
+  // Applies the present inverse once more. That takes away what rounding has left of eigenvectors far off.
+  bool polish(ozr::range pairs) {
     const int64_t n = matrices_.order();
     const workspace<T> polished(n * pairs.size()), product(matrices_.b ? polished.size() : 0);
     T* const x = search_.vectors + pairs.begin * n;
@@ -277,7 +403,7 @@ class slicer {
       multiply(*matrices_.b, pairs.size(), vectors, product.data());
       return product.data();
     };
-    if (!factor.solve(weighted(x), polished.data(), pairs.size())) return false;
+    if (!factor_.solve(weighted(x), polished.data(), pairs.size())) return false;
     const T* const bx = weighted(polished.data());
     for (int64_t j = 0; j < pairs.size(); ++j) {
       const T* const from = &polished[j * n];
@@ -291,6 +417,7 @@ class slicer {
   }
 
   const pencil<T>& matrices_;
+  shifted_factor<T>& factor_;
   interval_search<T>& search_;
   double rounding_ = 0;
 };
@@ -302,7 +429,8 @@ interval_answer solve(const pencil<T>& matrices, interval_search<T>& search) {
   if (!is_valid(search, n)) return interval_answer::invalid;
   const work_time dense = dense_solution_time<T>(n);
   const bool is_small = n <= small_order && dense < never;
-  interval_answer done = is_small ? solve_dense(matrices, search) : slicer<T>(matrices, search).run();
+  shifted_factor<T> factor(matrices);
+  interval_answer done = is_small ? solve_dense(matrices, search) : slicer<T>(matrices, factor, search).run();
   const bool is_hard =
       done == interval_answer::factorisation_failed || done == interval_answer::not_converged;
   if (is_hard && dense < never) done = solve_dense(matrices, search);
@@ -323,13 +451,13 @@ interval_parameters default_interval_parameters() {
 }
 
 template <class T>
-void search_by_slices(const pencil<T>& matrices, interval_search<T>& search) {
-  search.answer = slicer<T>(matrices, search).run();
+void search_by_slices(const pencil<T>& matrices, shifted_factor<T>& factor, interval_search<T>& search) {
+  search.answer = slicer<T>(matrices, factor, search).run();
   if (search.answer == interval_answer::success)
     keep_inside(search, matrices.order(), search.found, search.vectors);
 }
-template void search_by_slices(const pencil<float>&, interval_search<float>&);
-template void search_by_slices(const pencil<double>&, interval_search<double>&);
+template void search_by_slices(const pencil<float>&, shifted_factor<float>&, interval_search<float>&);
+template void search_by_slices(const pencil<double>&, shifted_factor<double>&, interval_search<double>&);
 
 }  // namespace ozr::eigen
 

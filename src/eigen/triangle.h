@@ -1,6 +1,8 @@
 // Symmetric matrices as the direct solver and the interval method take them.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <utility>
@@ -64,6 +66,14 @@ void for_each_entry(const triangle_view<T>& matrix, const Visit& visit) {
   }
 }
 
+template <class T>
+T largest_entry(const triangle_view<T>& a) {
+  T largest = 0;
+  for_each_entry(a,
+                 [&](std::int64_t, std::int64_t, T value) { largest = std::max(largest, std::abs(value)); });
+  return largest;
+}
+
 // Y := A X
 template <class T>
 void multiply(const triangle_view<T>& a, std::int64_t columns, const T* x, T* y) {
@@ -94,9 +104,14 @@ struct pencil {
 
   std::int64_t order() const { return a.lines; }
 
-  // result := A - shift B, for a real or a complex shift. False when memory is refused.
-  template <class S>
-  [[nodiscard]] bool shifted(S shift, upper_triangle<S>& result) const {
+  // About that of inv(B) A, and 1 where A is 0.
+  double norm() const {
+    const double size = largest_entry(a);
+    return size == 0 ? 1 : b ? size / largest_entry(*b) : size;
+  }
+
+  // result := A - shift B. False when memory is refused.
+  [[nodiscard]] bool shifted(T shift, upper_triangle<T>& result) const {
     return result.gather(order(), [&](const auto& add) {
       for_each_entry(a, add);
       if (b) {

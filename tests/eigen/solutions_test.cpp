@@ -78,6 +78,30 @@ TEST(EigenSlices, FindAllThatAreWanted) {
   }
 }
 
+// A shift beyond the end has to be found first, and one that lies too far from it or too near hides values.
+TEST(EigenSlices, FindAnEndWhereverItLies) {
+  const sparse_scope sparse;
+  const model chain = model_of(600, 600, [](auto i, auto j) {
+    return i != j ? -1.0 * (std::abs(i - j) == 1) : i == 0 || i == 599 ? 1 : 2;
+  });
+  const auto moved = [&](double by) {
+    return model_of(600, 600, [&](auto i, auto j) { return chain(i, j) + (i == j ? by : 0); });
+  };
+  for (const double by : {0.0, std::ldexp(1, -40), 1000.0, -1000.0, -2.0}) {
+    const problem posed = {moved(by)};
+    const std::vector<double> all = posed.eigenvalues();
+    for (const char* which : {"L", "S"}) {
+      for (const std::int64_t wanted : {1, 6, 40}) {
+        const answer got =
+            solve(posed, {.which = which, .wanted = wanted, .method = interval, .absolute = 1});
+        ASSERT_EQ(got.status, 0) << by << ", " << wanted << which;
+        const auto first = *which == 'S' ? all.begin() : all.end() - wanted;
+        EXPECT_TRUE(close(got.values, {first, first + wanted}, 1e-13 * (4 + std::abs(by))));
+      }
+    }
+  }
+}
+
 TEST(EigenInterval, ReadsTheUpperTriangleOfAGeneralMatrixAndImpliedOnes) {
   const model symmetric = symmetric_model(40);
   const model upper = model_of(40, 40, [&](auto i, auto j) { return j >= i ? symmetric(i, j) : 0; });
