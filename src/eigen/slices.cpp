@@ -268,8 +268,8 @@ class slicer {
       }
       if (distance != tried || (is_unfit && is_complete)) return interval_answer::not_converged;
       if (is_complete) {
-        for (int64_t i = 0; i < wanted; ++i)
-          pairs[is_low() ? i : wanted - 1 - i] = {static_cast<T>(run.value(i)), i};
+        for (int64_t i = 0; i < wanted; ++i) pairs[i] = {static_cast<T>(run.value(i)), i};
+        std::sort(pairs.begin(), pairs.end());  // copies come in any order
         const interval_answer done = take(run, pairs, 0, {0, wanted});
         if (done != interval_answer::success) return done;
         // One start vector finds one copy of each value at first. Further copies of the last one don't matter.
