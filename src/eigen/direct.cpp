@@ -62,12 +62,13 @@ bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked,
   if (dense_time_ < expected) return true;
   // The values at the upper end may lie well apart, and a good shift isn't known there.
   if (!has_begun && asked.end == spectrum_end::largest) return false;
-  const auto is_cheap = [&](const factor_size& size) {
-    return time_by_factors(size, asked.wanted) < expected;
-  };
+  const auto is_cheap = [&](const factor_size& size) { return time_by_factors(size, asked) < expected; };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > expected || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle())
     return false;
+  // A factor holds the entries of the matrix, too.
+  const std::int64_t entries = a_.col_index.size();
+  if (!is_cheap({n, entries, entries * (entries / n)})) return false;
   if (!factor_) {
     upper_triangle<T> shifted;
     if (!estimated_) {
@@ -86,7 +87,7 @@ outcome direct_way<T>::take(const request<T>& asked) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
   if (dense_time_ < never &&
-      (!has_factor() || dense_time_ <= least_gain * time_by_factors(factor_->size(), asked.wanted))) {
+      (!has_factor() || dense_time_ <= least_gain * time_by_factors(factor_->size(), asked))) {
     return solve_densely(asked);
   }
   const outcome found = solve_by_factors(asked);
@@ -111,16 +112,17 @@ bool direct_way<T>::has_factor() {
   return has_triangle();
 }
 
-// Two factors and a run of the Lanczos method for each shift.
+// Two factors and a run of the Lanczos method for each shift, of which the upper end takes some more to find.
 template <class T>
-work_time direct_way<T>::time_by_factors(const factor_size& size, std::int64_t wanted) const {
-  const std::int64_t n = op_.order;
+work_time direct_way<T>::time_by_factors(const factor_size& size, const request<T>& asked) const {
+  const std::int64_t n = op_.order, wanted = asked.wanted;
   const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 3 * at_once / 2 + 30;
   const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
   if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return never;
   const work_time run = 2 * size.template factorisation_time<T>() +
                         steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2));
-  return static_cast<double>(wanted) / static_cast<double>(at_once) * run;
+  const double shifts = asked.end == spectrum_end::largest ? 3 : 1;
+  return shifts * static_cast<double>(wanted) / static_cast<double>(at_once) * run;
 }
 
 // A product with each unit vector tells what no triangle does.

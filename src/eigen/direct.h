@@ -32,7 +32,7 @@ class direct_way final : public way_out<T> {
  private:
   bool has_triangle();
   pencil<T> matrices() const;
-  work_time time_by_factors(const factor_size& size, std::int64_t wanted) const;
+  work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
   bool has_factor();
   workspace<T> dense_a(status& done);
   outcome solve_densely(const request<T>& asked);
