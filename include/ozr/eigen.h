@@ -58,8 +58,8 @@ enum ozr_eigen_parameter {
    For ev and gv the interval method else factorises A - shift B: two or three times for some 250 values at an end of
    the spectrum, and once or twice for each 50 of more. Krylov-Schur gets nowhere where values lie close together
    beside the width of the spectrum, and goes over to such factors or to the dense problem as soon as these promise
-   to be quicker, unless the limit is below 10000 restarts or the memory wouldn't do. svd
-   works by Krylov-Schur unless OZR_EIGEN_INTERVAL is asked for. */
+   to be quicker, unless the limit is below 10000 restarts or the memory wouldn't do. svd works by Krylov-Schur
+   unless OZR_EIGEN_INTERVAL is asked for. */
 enum ozr_eigen_method {
   /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows. Else svd reads the parameters as
      the interval method does. */
