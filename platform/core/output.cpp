@@ -119,7 +119,8 @@ int32_t ozr_serv_fclose(void* file) {
 
 int32_t ozr_serv_vsnprintf_s(char* text, uint64_t room, uint64_t limit, const char* format,
                              va_list arguments) {
-  return vsnprintf(text, room > limit ? limit + 1 : room, format, arguments);
+  constexpr uint64_t most = INT32_MAX;  // Some C libraries lose their way in more room.
+  return vsnprintf(text, std::min({room, most, std::min(limit, most) + 1}), format, arguments);
 }
 
 int32_t ozr_serv_sprintf_s(char* text, uint64_t limit, const char* format, ...) {
