@@ -57,11 +57,10 @@ class solution_judge {
     steps += mend(columns, asked_steps, b, x, found.data());
     double largest = 0;
     for (int64_t j = 0; j < columns; ++j) {
-      const auto [error, is_lost] = found[j];
       const bool is_right =
-          !is_lost || (error <= allowed_.well_solved() && replaced_pivots_ <= most_replaced_pivots &&
-                       leads_back(b + j * n_, x + j * n_));
-      largest = std::max({largest, error, is_right ? 0. : 1.});
+          passes(found[j]) && (!found[j].is_lost || (replaced_pivots_ <= most_replaced_pivots &&
+                                                     leads_back(b + j * n_, x + j * n_)));
+      largest = std::max({largest, found[j].error, is_right ? 0. : 1.});
     }
     return largest;
   }
@@ -70,17 +69,27 @@ class solution_judge {
   struct verdict {
     double error;  // the largest |r(i)| / terms(i)
     bool is_lost;  // b, in some row
+    bool is_open;  // whether a step of refinement may make a row better
   };
   static constexpr double greatest = std::numeric_limits<double>::max();
 
+  // By the first rule. What hides b must be no more than rounding.
+  bool passes(const verdict& found) const {
+    return found.error <= (found.is_lost ? allowed_.well_solved() : allowed_.accurate_enough());
+  }
+
   verdict look(const V* b, const V* r, const double* terms) const {
-    // Rows with hardly any terms beside the others may be all rounding, as where a load doesn't reach.
-    constexpr double nothing = 1e-12;
+    // Rows with hardly any terms beside the others may be all rounding, as where a load doesn't reach. Others are small by
+    // their units, and worth a step.
+    constexpr double nothing = 1e-12, smallest = std::numeric_limits<double>::min();
     const double largest = std::min(largest_of([&](int64_t i) { return terms[i]; }), greatest);
-    const double least = std::max(nothing * largest, std::numeric_limits<double>::min());
-    const double error = largest_part(r, terms, least), visible = least_visible(b);
-    return {error, (error + allowed_.epsilon) * largest > visible &&
-                       largest_of([&](int64_t i) { return rounding(r[i], terms[i]); }) > visible};
+    double error = largest_part(r, terms, smallest);
+    const bool is_open = error > allowed_.well_solved() && std::isfinite(error);
+    if (is_open) error = largest_part(r, terms, std::max(nothing * largest, smallest));
+    const double visible = least_visible(b);
+    const bool is_lost = (error + allowed_.epsilon) * largest > visible &&
+                         largest_of([&](int64_t i) { return rounding(r[i], terms[i]); }) > visible;
+    return {error, is_lost, is_open};
   }
   double least_visible(const V* b) const {
     return allowed_.lost * largest_of([&](int64_t i) { return magnitude(b[i]); });
@@ -135,8 +144,7 @@ class solution_judge {
     const workspace<int64_t> open = needed<int64_t>(columns);
     int64_t count = 0, steps = 0;
     for (int64_t j = 0; j < columns; ++j)
-      if (asked_steps > 0 || (found[j].error > allowed_.well_solved() && std::isfinite(found[j].error)))
-        open[count++] = j;
+      if (asked_steps > 0 || found[j].is_open) open[count++] = j;
     const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
                        d = needed<V>(n_ * count);
     for (int64_t k = 0; k < count; ++k) {
@@ -153,28 +161,27 @@ class solution_judge {
         const verdict now = look(&given[k * n_], &r[k * n_], &terms[k * n_]);
         verdict& best = found[open[k]];
         if (now.error > allowed_.well_solved() && now.error < best.error / 2) halves = true;
-        if (steps >= asked_steps && !(now.error < best.error)) return;
+        if (steps >= asked_steps && !(now.error < best.error) && now.error > allowed_.well_solved()) return;
         best = now;
         std::copy_n(&trial[k * n_], n_, x + open[k] * n_);
       });
     }
     for (int64_t j = 0; j < columns; ++j)
-      if (found[j].error > allowed_.accurate_enough())
-        found[j] = search(b + j * n_, x + j * n_, found[j], steps);
+      if (!passes(found[j])) found[j] = search(b + j * n_, x + j * n_, found[j], steps);
     return steps;
   }
 
   // A Krylov method for what replaced pivots have spoiled, each of which takes a step or two. It begins at x, and then at
   // 0, as a useless factor may have left an x so large that it hides every error.
   verdict search(const V* b, V* x, verdict best, int64_t& steps) const {
-    // Reactor models come to a halt for some 15 steps before they go on.
-    constexpr int64_t patience = 20, most_steps = 200, most_bytes = int64_t{1} << 28;
+    // Reactor models come to a halt for some 25 steps before they go on.
+    constexpr int64_t patience = 30, most_steps = 200, most_bytes = int64_t{1} << 28;
     const int64_t room = std::clamp(most_bytes / (2 * n_ * int64_t{sizeof(V)}), patience, most_steps);
     const double given = largest_of([&](int64_t i) { return magnitude(b[i]); });
     const workspace<V> trial = needed<V>(n_), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     for (const bool from_x : {true, false}) {
-      if (best.error <= allowed_.accurate_enough() || (from_x && !std::isfinite(best.error))) continue;
+      if (passes(best) || (from_x && !std::isfinite(best.error))) continue;
       if (from_x) {
         std::copy_n(x, n_, trial.data());
         residual_(1, b, x, r.data(), terms.data());
