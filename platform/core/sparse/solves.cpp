@@ -143,13 +143,24 @@ template <bool Transposed, bool Forward, class T, class I>
   }
 }
 
+// Whether sorted rows hold entries of the other triangle, too, as a look at some tells.
+template <class T, class I>
+bool has_both_triangles(const operand<T, I>& a, bool lower) {
+  constexpr int64_t looks = 16;
+  for (int64_t look = 0; look < looks; ++look) {
+    const int64_t row = (2 * look + 1) * a.lines / (2 * looks), begin = a.begin(row), end = a.end(row);
+    if (begin < end && (lower ? a.column(end - 1) > row : a.column(begin) < row)) return true;
+  }
+  return false;
+}
+
 template <class T, class I>
 void solve_vector(const dense_solve<T, I>& s) {
   const bool transposed = transposes(s.how.op);
-  if (s.a.is_sorted) {
-    if (transposed) return s.how.lower ? solve_sorted<true, false>(s, s.y) : solve_sorted<true, true>(s, s.y);
+  if (s.a.is_sorted && transposed)
+    return s.how.lower ? solve_sorted<true, false>(s, s.y) : solve_sorted<true, true>(s, s.y);
+  if (s.a.is_sorted && has_both_triangles(s.a, s.how.lower))
     return s.how.lower ? solve_sorted<false, true>(s, s.y) : solve_sorted<false, false>(s, s.y);
-  }
   // Complex products would be rounded in other places.
   if constexpr (!ozr::is_complex<T>) {
     if (!is_foreseen(s.a, spblas::request_of(s.how, s.by_rows)))
