@@ -27,8 +27,8 @@ class krylov_space {
 
   double length(const V* r) const { return std::sqrt(std::real(product(r, r))); }
 
-  // Adds the direction that the factor makes of r = b - A x, and to x what makes r shortest. False where that's at an
-  // end: A takes the direction to 0. The functions are those of solution_judge.
+  // Adds the direction that the factor makes of r = b - A x, and to x what makes r shortest. False where rounding alone is
+  // left of the direction beside the others. The functions are those of solution_judge.
   template <class Residual, class Solve>
   bool correct(V* x, V* r, const Residual& residual, const Solve& solve) {
     constexpr int most_looks = 8;

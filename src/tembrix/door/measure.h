@@ -293,7 +293,8 @@ int refine(int64_t n, int64_t replaced_pivots, const solve_request<T>& request, 
         for (int64_t i = j * n; i < (j + 1) * n; ++i) narrow_r[i] = static_cast<T>(r[i] / unit[j]);
       }
       correction(columns, narrow_r.data(), narrow_d.data());
-      for (int64_t i = 0; i < n * columns; ++i) d[i] = V(narrow_d[i]) * unit[i / n];
+      for (int64_t j = 0; j < columns; ++j)
+        for (int64_t i = j * n; i < (j + 1) * n; ++i) d[i] = V(narrow_d[i]) * unit[j];
     });
     std::ranges::transform(x, request.x, [](V value) { return static_cast<T>(value); });
   }
