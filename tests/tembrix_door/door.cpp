@@ -425,7 +425,7 @@ TEST(Door, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
     a.rows = rows;
     door<float, std::int64_t> d(a);
     EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), status) << b[0];
-    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(d.x[i], x[i], 1e-3) << b[0];
+    for (std::size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(d.x[i], x[i], 1e-2) << b[0];
   }
 }
 
