@@ -108,7 +108,7 @@ TEST(memory, a_large_block_is_kept_for_the_next_request_until_buffers_are_freed)
   }
 }
 
-#ifndef __SANITIZE_ADDRESS__
+#ifndef __SANITIZE_ADDRESS__  // which lets none be kept
 TEST(memory, kept_blocks_of_sizes_that_nobody_wants_make_room) {
   ozr_serv_free_buffers();
   std::vector<void*> unwanted(300);
