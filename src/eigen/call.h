@@ -66,8 +66,7 @@ struct call {
     if (!parameters || !found || !values || !residuals) return status::null_argument;
     if (const status checked = check_matrices(a, b, allowed); checked != status::success) return checked;
     if (wanted < 1 || parameters[OZR_EIGEN_ITERATION_LIMIT] < 0) return status::invalid;
-    const bool needs_vectors = chosen_method() == method::krylov_schur && parameters[OZR_EIGEN_VECTORS] != 0;
-    return needs_vectors && !vectors ? status::null_argument : status::success;
+    return wants_vectors() && !vectors ? status::null_argument : status::success;
   }
 
   method chosen_method() const { return choose_method(parameters[OZR_EIGEN_METHOD], wanted, a.shape().rows); }
@@ -76,24 +75,45 @@ struct call {
   // of it.
   template <class Solve>
   status run(std::int64_t order, const Solve& solve) const {
-    I& limit = parameters[OZR_EIGEN_ITERATION_LIMIT];
-    constexpr I default_rounds = 60;
-    if (limit == 0) limit = chosen_method() == method::krylov_schur ? default_restarts : default_rounds;
     const request<T> asked = {.end = *which == 'L' ? spectrum_end::largest : spectrum_end::smallest,
                               .wanted = std::min<std::int64_t>(wanted, order),
-                              .with = {.tolerance_exponent = parameters[OZR_EIGEN_TOLERANCE],
-                                       .basis_size = parameters[OZR_EIGEN_BASIS_SIZE],
-                                       .iteration_limit = limit,
-                                       .filter_terms = parameters[OZR_EIGEN_FILTER_TERMS],
-                                       .vectors = parameters[OZR_EIGEN_VECTORS],
-                                       .absolute = parameters[OZR_EIGEN_ABSOLUTE] != 0,
-                                       .measure = parameters[OZR_EIGEN_MEASURE]},
+                              .with = read_settings(),
                               .values = values,
-                              .vectors = vectors,
+                              .vectors = wants_vectors() ? vectors : nullptr,
                               .residuals = residuals};
     const outcome result = order > 0 ? solve(asked) : outcome(status::success, 0, 0);
     if (result.found) *found = static_cast<I>(*result.found);
     return result.done;
+  }
+
+ private:
+  bool wants_vectors() const {
+    return chosen_method() == method::interval ? vectors != nullptr : parameters[OZR_EIGEN_VECTORS] != 0;
+  }
+
+  // Reads the other parameters as the header says for the chosen method, and writes the default limit.
+  settings read_settings() const {
+    I& limit = parameters[OZR_EIGEN_ITERATION_LIMIT];
+    const std::int64_t tolerance = parameters[OZR_EIGEN_TOLERANCE];
+    const bool absolute = parameters[OZR_EIGEN_ABSOLUTE] != 0;
+    if (chosen_method() == method::interval) {
+      constexpr I default_rounds = 60;
+      if (limit == 0) limit = default_rounds;
+      return {.tolerance_exponent = tolerance,
+              .iteration_limit = default_restarts,
+              .absolute = absolute,
+              .filter_rounds = limit,
+              .filter_terms = parameters[OZR_EIGEN_FILTER_TERMS]};
+    }
+    if (limit == 0) limit = default_restarts;
+    const I with_vectors = parameters[OZR_EIGEN_VECTORS], measure = parameters[OZR_EIGEN_MEASURE];
+    return {.tolerance_exponent = tolerance - 1,
+            .basis_size = parameters[OZR_EIGEN_BASIS_SIZE],
+            .iteration_limit = limit,
+            .absolute = absolute,
+            .ends_early = measure == 1 || with_vectors == 1 || (measure == 0 && with_vectors == 0),
+            .measures = measure == 1,
+            .gives_best = true};
   }
 };
 

@@ -13,10 +13,17 @@ namespace ozr::eigen {
 
 inline constexpr work_time never{std::numeric_limits<double>::infinity()};
 
-// A new vector of a basis: the others are read twice, from a cache that cores share.
+// Of data that is read once, as a basis or a factor is at every step: from memory where no cache holds it.
+template <class T>
+constexpr work_time reading_time(std::int64_t elements) {
+  constexpr std::int64_t cached = 24'000'000 / sizeof(T);
+  return (elements <= cached ? 2 : 6) * transfer_time<T>(elements);
+}
+
+// A new vector of a basis.
 template <class T>
 constexpr work_time step_time(std::int64_t order, std::int64_t vectors) {
-  return 2.5 * transfer_time<T>(2 * order * vectors);
+  return 2 * reading_time<T>(order * vectors);
 }
 
 // A factor of the direct solver, by its entries and the multiplications that make them.
@@ -30,17 +37,19 @@ struct factor_size {
             static_cast<std::int64_t>(3 * n * std::pow(front, 1.5))};
   }
 
-  // The entries are read twice, from memory.
   template <class T>
   work_time solve_time() const {
-    return 6 * transfer_time<T>(2 * entries) + work_time(0.03 * static_cast<double>(rows));
+    return 2 * reading_time<T>(entries) + work_time(0.015 * static_cast<double>(rows));
   }
   // With its share of the analysis.
   template <class T>
   work_time factorisation_time() const {
-    return 2 * product_time<T>(multiplications) + 10 * solve_time<T>();
+    return 2 * product_time<T>(multiplications) + work_time(0.01 * static_cast<double>(entries));
   }
 };
+
+// Of a pattern, at most. An irregular graph takes a quarter to half of that, a mesh a tenth or less.
+constexpr work_time analysis_time(std::int64_t rows) { return work_time(40 * static_cast<double>(rows)); }
 
 // All eigenpairs of a dense problem.
 template <class T>

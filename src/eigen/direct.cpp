@@ -76,8 +76,7 @@ bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked,
           n, matrices().shifted(T{1}, shifted) ? front_width(shifted.view()) : static_cast<double>(n));
     }
     // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
-    const work_time analysis(40 * static_cast<double>(n));
-    if (!is_cheap(*estimated_) && analysis > expected) return false;
+    if (!is_cheap(*estimated_) && analysis_time(n) > expected) return false;
   }
   return has_factor() && is_cheap(factor_->size());
 }

@@ -53,7 +53,7 @@ outcome search_interval(const request<T>& asked, std::int64_t order, const estim
                         std::int64_t subspace, interval_parameters parameters, const Solve& solve) {
   using enum interval_parameters::position;
   parameters[double_tolerance] = parameters[single_tolerance] = asked.with.tolerance_exponent;
-  parameters[round_limit] = asked.with.iteration_limit;
+  parameters[round_limit] = asked.with.filter_rounds;
   for (subspace = std::min(subspace, order);; subspace = std::min(2 * subspace, order)) {
     const workspace<T> values(subspace), vectors(subspace * order), residuals(subspace);
     if (!values || !vectors || !residuals) return status::no_memory;

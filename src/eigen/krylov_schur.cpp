@@ -41,7 +41,7 @@ class solver {
   solver(linear_operator<T>& op, const request<T>& asked, way_out<T>* other)
       : op_(op),
         asked_(asked),
-        other_(asked.with.iteration_limit >= default_restarts && may_end(asked.with) ? other : nullptr),
+        other_(asked.with.iteration_limit >= default_restarts && asked.with.ends_early ? other : nullptr),
         wanted_(asked.wanted),
         size_(basis_size(asked.with.basis_size, wanted_, op.order)),
         // A search needs one more place than the passes where a cut keeps a pair.
@@ -49,7 +49,7 @@ class solver {
         projection_(size_, asked.end),
         values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
         residuals_(wanted_),
-        ritz_vectors_(asked.with.vectors != 0 || asked.with.measure == 1 ? op.order * (wanted_ + 1) : 0) {}
+        ritz_vectors_(asked.vectors || asked.with.measures ? op.order * (wanted_ + 1) : 0) {}
 
   outcome run() {
     if (!krylov_ || !projection_ || !values_ || !residuals_ || !ritz_vectors_) return status::no_memory;
@@ -61,14 +61,14 @@ class solver {
     for (std::int64_t pass = 1; done == status::success; ++pass) {
       if (done = expand(); done != status::success) break;
       const std::int64_t converged = passing(is_stalled(estimated_));
-      const bool all_pass = may_end(asked_.with) && converged == wanted_;
+      const bool all_pass = asked_.with.ends_early && converged == wanted_;
       // A basis of the whole space can't be bettered.
       const bool is_last = size_ == op_.order || pass == asked_.with.iteration_limit;
       if (all_pass && has_new_values()) next_search = pass;
       bool is_success = false, is_over = false;
       if (is_last || (all_pass && pass >= next_search)) {
         if (done = finish(all_pass); done != status::success) break;
-        is_success = !may_end(asked_.with) || (passing(true) == wanted_ && pass >= next_search);
+        is_success = !asked_.with.ends_early || (passing(true) == wanted_ && pass >= next_search);
         is_over = is_last || is_success || is_stalled(measured_);
       }
       if (!is_success) {
@@ -89,11 +89,6 @@ class solver {
   }
 
  private:
-  // For other settings the work goes on to the iteration limit.
-  static bool may_end(const settings& with) {
-    return with.measure == 1 || with.vectors == 1 || (with.measure == 0 && with.vectors == 0);
-  }
-
   // Fills the basis, and finds the residuals of its Ritz pairs.
   status expand() {
     while (krylov_.size() < size_) {
@@ -105,15 +100,15 @@ class solver {
       residuals_[i] = krylov_.residual_of(projection_.vector(i));
       if (!std::isfinite(residuals_[i])) return status::failed;
     }
-    return asked_.with.measure == 1 ? measure_residuals() : status::success;
+    return asked_.with.measures ? measure_residuals() : status::success;
   }
 
   // Makes the vectors that are asked for. Their residuals are measured if the estimates pass.
   status finish(bool estimates_pass) {
     for (std::int64_t i = 0; i < wanted_; ++i) values_[i] = projection_.value(i);
-    if (asked_.with.measure == 1) return status::success;
-    if (asked_.with.vectors == 1 && estimates_pass) return measure_residuals();
-    if (asked_.with.vectors != 0) form_ritz_vectors();
+    if (asked_.with.measures) return status::success;
+    if (asked_.vectors && estimates_pass) return measure_residuals();
+    if (asked_.vectors) form_ritz_vectors();
     for (std::int64_t i = 0; i < wanted_; ++i)
       residuals_[i] = std::hypot(residuals_[i], krylov_.dropped_residual_of(projection_.vector(i)));
     return status::success;
@@ -150,7 +145,7 @@ class solver {
     }
     std::copy_n(values.data(), wanted_, asked_.values);
     std::copy_n(residuals.data(), wanted_, asked_.residuals);
-    if (asked_.with.vectors != 0) std::copy_n(ritz_vectors_.data(), wanted_ * op_.order, asked_.vectors);
+    if (asked_.vectors) std::copy_n(ritz_vectors_.data(), wanted_ * op_.order, asked_.vectors);
     return found;
   }
 
@@ -165,7 +160,7 @@ class solver {
     return reported_residual(residual, projection_.value(i), asked_.with.absolute);
   }
   bool meets_tolerance(T reported) const {
-    return std::log10(double{reported}) < 1 - static_cast<double>(asked_.with.tolerance_exponent);
+    return std::log10(double{reported}) < -static_cast<double>(asked_.with.tolerance_exponent);
   }
   bool meets_tolerance(T residual, std::int64_t i) const { return meets_tolerance(reported(residual, i)); }
 
@@ -224,12 +219,12 @@ class solver {
   }
 
   outcome deliver(bool is_success) const {
+    if (!is_success && !asked_.with.gives_best) return status::failed;
     for (std::int64_t i = 0; i < wanted_; ++i) {
       const std::int64_t place = asked_.end == spectrum_end::smallest ? i : wanted_ - 1 - i;
       asked_.values[place] = values_[i];
       asked_.residuals[place] = reported_residual(residuals_[i], values_[i], asked_.with.absolute);
-      if (asked_.with.vectors != 0)
-        std::copy_n(ritz_vector(i), op_.order, asked_.vectors + place * op_.order);
+      if (asked_.vectors) std::copy_n(ritz_vector(i), op_.order, asked_.vectors + place * op_.order);
     }
     return {is_success ? status::success : status::failed, wanted_, krylov_.largest_coefficient()};
   }

@@ -21,9 +21,9 @@ class way_out {
   ~way_out() = default;
 };
 
-// Finds as many as are wanted; at the iteration limit, the best approximations. Takes the other way, if there is
-// one and restarts aren't limited, once it has spent as much as that costs, or at once where it surely would. Writes
-// the request's arrays only when it succeeds.
+// Finds as many as are wanted, or fails at the iteration limit. Takes the other way, if there is one and restarts
+// aren't limited, once it has spent as much as that costs, or at once where it surely would. After a failure the
+// request's arrays are as they were, or hold the best approximations for those who take them.
 template <class T>
 outcome krylov_schur(linear_operator<T>& op, const request<T>& asked, way_out<T>* other = nullptr);
 

@@ -12,15 +12,16 @@ using sparse::status;
 
 enum class spectrum_end { smallest, largest };
 
-// The caller's parameters, as ozr/eigen.h explains them.
+// What the caller's parameters come to, whichever method they were written for.
 struct settings {
-  std::int64_t tolerance_exponent;
-  std::int64_t basis_size;
+  std::int64_t tolerance_exponent;  // t: residuals end below 10^-t
+  std::int64_t basis_size = 0;      // as the parameter has it
   std::int64_t iteration_limit;
-  std::int64_t filter_terms;
-  std::int64_t vectors;
-  bool absolute;
-  std::int64_t measure;
+  bool absolute;                                     // residuals aren't divided by their values
+  bool ends_early = true;                            // once all residuals pass, rather than at the limit
+  bool measures = false;                             // the residuals of every restart
+  bool gives_best = false;                           // the best approximations, where pairs don't pass
+  std::int64_t filter_rounds = 0, filter_terms = 0;  // of svd's interval method
 };
 
 template <class T>
@@ -29,7 +30,7 @@ struct request {
   std::int64_t wanted;  // from 1 to the order of the problem
   settings with;
   T* values;
-  T* vectors;
+  T* vectors;  // null where none are asked for
   T* residuals;
 };
 

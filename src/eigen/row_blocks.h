@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "common/share.h"
-#include "common/work_time.h"
+#include "src/eigen/costs.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/parallel.h"
 
@@ -25,8 +25,7 @@ class row_blocks {
 
   // Threads that are worth starting for work on so many vectors.
   std::int64_t threads_for(std::int64_t vectors) const {
-    constexpr double out_of_cache = 2;  // a basis is too large for a core's own
-    return threads_worth(out_of_cache * transfer_time<T>(rows_ * vectors), thread_budget());
+    return threads_worth(reading_time<T>(rows_ * vectors), thread_budget());
   }
 
   // Calls body(block, rows) for every block.

@@ -174,17 +174,9 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
     // Where A is scaled down, so are absolute residuals.
     if (asked.with.absolute && op.scale() < 1)
       asked.with.tolerance_exponent += static_cast<std::int64_t>(-2 * std::log10(op.scale())) + 1;
-    // The filter takes many times as long as Krylov-Schur, so it is left to those who ask for it. Where many values are
-    // wanted, the parameters of the others are still read as for the filter.
-    const bool is_for_many = arguments.chosen_method() == method::interval,
-               is_filter = is_for_many && arguments.parameters[OZR_EIGEN_METHOD] != OZR_EIGEN_AUTOMATIC;
-    if (is_for_many && !is_filter) {
-      asked.with.tolerance_exponent += 1;
-      asked.with.iteration_limit = default_restarts;
-      asked.with.vectors = asked.vectors != nullptr;
-      asked.with.measure = 0;
-    }
-    if (!is_filter && asked.with.vectors == 0) asked.vectors = nullptr;
+    // The filter takes many times as long as Krylov-Schur, so it is left to those who ask for it.
+    const bool is_filter = arguments.chosen_method() == method::interval &&
+                           arguments.parameters[OZR_EIGEN_METHOD] != OZR_EIGEN_AUTOMATIC;
     const status prepared = op.prepare(is_filter ? products_with::blocks_too : products_with::vectors);
     if (prepared != status::success) return prepared;
     direct_way<T> direct(op, [&op](upper_triangle<T>& triangle) { return op.multiply_out(triangle); });

@@ -56,13 +56,8 @@ TEST(EigenEstimation, FindsAnIntervalWithAboutTheTarget) {
 
 TEST(EigenProducts, EndASolveWithTheirStatus) {
   double values[2], residuals[2];
-  const settings with = {.tolerance_exponent = 11,
-                         .basis_size = 10,
-                         .iteration_limit = 2,
-                         .filter_terms = 0,
-                         .vectors = 0,
-                         .absolute = false,
-                         .measure = 1};
+  const settings with = {
+      .tolerance_exponent = 10, .basis_size = 10, .iteration_limit = 2, .absolute = false, .measures = true};
   // Two passes make 10 and 4 steps, and each measures two residuals. They don't get far.
   for (std::int64_t failing = 1; failing <= 19; ++failing) {
     thinning_operator op(50);
@@ -76,6 +71,18 @@ TEST(EigenProducts, EndASolveWithTheirStatus) {
     op.failing_product = failing;
     EXPECT_FALSE(estimate<double>(op, spectrum_end::largest,
                                   {.target = 5, .widening = 1.1, .moments = 16, .vectors = 2}));
+  }
+}
+
+TEST(EigenKrylov, GivesPairsThatDontPassToThoseWhoTakeThem) {
+  for (const bool gives_best : {false, true}) {
+    thinning_operator op(50);
+    double values[2] = {-1, -1}, residuals[2];
+    const settings with = {
+        .tolerance_exponent = 10, .iteration_limit = 1, .absolute = false, .gives_best = gives_best};
+    EXPECT_EQ(krylov_schur<double>(op, {spectrum_end::smallest, 2, with, values, nullptr, residuals}).done,
+              status::failed);
+    EXPECT_EQ(values[0] != -1, gives_best);
   }
 }
 
