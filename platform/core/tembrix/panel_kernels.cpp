@@ -124,6 +124,13 @@ void divide_by_bunch_kaufman(border<T> below, diagonal_block<T> a, int sign, con
   }
 }
 
+// Whether the rows below the block of an LU are eliminated with it. In a narrow panel that takes less time than a pass of
+// their own. Without column interchanges the block is somebody else's work.
+template <class T, class Int>
+bool goes_by_whole_columns(const panel<T, Int>& p) {
+  return p.col_pivots && p.width <= 16;
+}
+
 template <class T, class Int>
 std::int64_t factor_block(const panel_factoring<T, Int>& f) {
   const panel<T, Int>& p = f.target;
@@ -133,7 +140,7 @@ std::int64_t factor_block(const panel_factoring<T, Int>& f) {
   if (f.form.kind == factor_kind::cholesky) return factor_cholesky(a, sign, f.counts);
   if (f.form.kind == factor_kind::diagonal_pivots) return factor_diagonal_pivots(a, sign, rule, p.row_pivots);
   if (f.form.kind == factor_kind::bunch_kaufman) return factor_bunch_kaufman(a, sign, rule, p.row_pivots);
-  return factor_lu(a, rule, p.row_pivots, p.col_pivots);
+  return factor_lu(a, goes_by_whole_columns(p) ? p.height : p.width, rule, p.row_pivots, p.col_pivots);
 }
 
 template <class T, class Int>
@@ -155,8 +162,10 @@ void finish_rows(factor_form form, const panel<T, Int>& p, range rows) {
       divide_by_bunch_kaufman(below, a, sign, p.row_pivots);
       break;
     case factor_kind::lu:
-      if (p.col_pivots) below.interchange(p.col_pivots, p.width);
-      below.solve(a, triangle::upper, sign, diagonal::stored);
+      if (!goes_by_whole_columns(p)) {
+        if (p.col_pivots) below.interchange(p.col_pivots, p.width);
+        below.solve(a, triangle::upper, sign, diagonal::stored);
+      }
       const border<T> beside{p.upper + rows.begin, p.below(), rows.size()};
       beside.interchange(p.row_pivots, p.width);
       beside.solve(a, triangle::lower, sign, diagonal::unit);
