@@ -6,40 +6,51 @@
 #include <cstdint>
 
 #include "src/tembrix/door/exponents.h"
+#include "src/tembrix/door/matrix_copy.h"
 
 namespace ozr::tembrix::door {
 
-// Finds the exponents of n rows, then of n columns, from those of the entries. for_each_place(visit) calls
-// visit(row, column) for these in their order. Each step halves the distance, and one step will do where all rows and
-// columns are alike. `largest` is room for as many; with entries elsewhere, for_each_place ends by joining theirs in.
-template <class Places>
-void find_line_sizes(int64_t n, const std::int16_t* exponents, const Places& for_each_place,
+// Finds the exponents of n rows, then of n columns. Each step halves the distance, and one will do where all rows and
+// columns are alike. `largest` is room for as many; join() ends each look at the matrix, and brings in what others
+// hold of it. order[0], order[1] and so on are the rows that are held here.
+template <class T, class Int, class Order, class Join>
+void find_line_sizes(int64_t n, const sparse_matrix<T, Int>& matrix, const Order& order, const Join& join,
                      std::int16_t* size, std::int16_t* largest) {
   using exponent = std::int16_t;
   constexpr int most_steps = 12;
   constexpr exponent none = no_exponent;
   const auto half = [](int exponent) { return (exponent + 1) >> 1; };
-  std::fill_n(size, 2 * n, 0);
+  // The columns of a symmetric matrix are its rows.
+  const int64_t first_column = matrix.whole ? n : 0, lines = first_column + n;
+  std::fill_n(size, lines, 0);
   for (int step = 0; step < most_steps; ++step) {
     std::fill_n(largest, 2 * n, none);
-    const exponent* entry = exponents;
-    for_each_place([&](int64_t i, int64_t j) {
-      const exponent size_of_entry = *entry++;
-      if (size_of_entry == none) return;
-      const exponent rest = static_cast<exponent>(size_of_entry - size[i] - size[n + j]);
-      largest[i] = std::max(largest[i], rest);
-      largest[n + j] = std::max(largest[n + j], rest);
-    });
-    // Lines of zeros are as large as the largest.
-    const int top = *std::max_element(largest, largest + 2 * n);
-    int least = top;
-    for (int64_t line = 0; line < 2 * n; ++line) {
-      const int rest = top == none ? 0 : largest[line] == none ? top : largest[line];
+    for (int64_t place = 0; place < matrix.rows.rows; ++place) {
+      const int64_t line = order[place], i = matrix.first_row + line;
+      exponent in_row = none;
+      for (Int k = matrix.rows.row_start[line]; k < matrix.rows.row_start[line + 1]; ++k) {
+        const exponent entry = exponent_of(modulus(matrix.values[k]));
+        if (entry == none) continue;
+        const int64_t j = first_column + matrix.rows.col_index[k];
+        const exponent rest = static_cast<exponent>(entry - size[i] - size[j]);
+        in_row = std::max(in_row, rest);
+        largest[j] = std::max(largest[j], rest);
+      }
+      largest[i] = std::max(largest[i], in_row);
+    }
+    join();
+    exponent top = none;
+    for (int64_t line = 0; line < lines; ++line) top = std::max(top, largest[line]);
+    exponent least = top;
+    for (int64_t line = 0; line < lines && top != none; ++line) {
+      // Lines of zeros are as large as the largest.
+      const exponent rest = largest[line] == none ? top : largest[line];
       size[line] = static_cast<exponent>(size[line] + half(rest));
       least = std::min(least, rest);
     }
-    if (half(top) == half(least)) break;
+    if (top - least <= 2) break;  // they are alike up to a factor of four
   }
+  if (!matrix.whole) std::copy_n(size, n, size + n);
 }
 
 }  // namespace ozr::tembrix::door

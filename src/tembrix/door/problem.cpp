@@ -53,19 +53,8 @@ void take_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
 
   sparse_matrix<T, Int> matrix = given.matrix(kept);
   if (given.scaling) matrix.values = kept.mapped_values.data();
-  exponent* next = kept.exponents.data();
-  const auto take = [&](T value) { *next++ = exponent_of(modulus(value)); };
-  if (matrix.whole) {
-    std::for_each_n(matrix.values, matrix.rows.entries(), take);
-  } else {
-    matrix.for_each_entry(ozr::operation::plain, [&](int64_t, int64_t, T value) { take(value); });
-  }
   find_line_sizes(
-      n, kept.exponents.data(),
-      [&](const auto& visit) {
-        matrix.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) { visit(i, j); });
-      },
-      size, largest);
+      n, matrix, given.by_length, [] {}, size, largest);
 
   const Int* const matched_row = given.structure.aids.matched_row.data();
   for (int64_t k = 0; k < n; ++k) {
@@ -161,8 +150,6 @@ void problem<T, Int>::make_room_for_values(kept_factor<T, Int>& kept) const {
     kept.mapped_values =
         needed<T>(scaling ? entries : structure.value_block_start[structure.blocks.entries()]);
   if (kept.sizes) return;
-  const int64_t visits = (chosen.unsymmetric() ? 1 : 2) * entries;
-  kept.exponents = needed<std::int16_t>(chosen.definite() ? 0 : visits);
   kept.sizes = needed<std::int16_t>(chosen.definite() ? 0 : 6 * order(), 0);
 }
 
@@ -172,7 +159,8 @@ void problem<T, Int>::map_values(const kept_factor<T, Int>& kept) const {
   const pattern<Int>&rows = copy.rows(), &blocks = structure.blocks;
   const T* const given = kept.matrix_values.data();
   T* const mapped = kept.mapped_values.data();
-  for (int64_t i = 0; scaling && i < rows.rows; ++i) {
+  for (int64_t place = 0; scaling && place < rows.rows; ++place) {
+    const int64_t i = by_length[place];
     for (int64_t k = rows.row_start[i]; k < rows.row_start[i + 1]; ++k)
       mapped[k] = scaling[rows.rows + i] * given[k] * scaling[rows.col_index[k]];
   }

@@ -29,11 +29,10 @@ struct kept_factor {
   pivot_words<Int> counts;
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
-  workspace<T> mapped_values;         // the same scaled or by blocks, where the entry map takes them so
-  workspace<std::int16_t> sizes;      // the line sizes, and room to find them; empty for a definite matrix
-  workspace<std::int16_t> exponents;  // of the entries, while they are found
-  workspace<T> lower, upper;          // stay for the next factorisation
-  workspace<Int> pivots;              // of the rows, then of the columns
+  workspace<T> mapped_values;     // the same scaled or by blocks, where the entry map takes them so
+  workspace<std::int16_t> sizes;  // the line sizes, and room to find them; empty for a definite matrix
+  workspace<T> lower, upper;      // stay for the next factorisation
+  workspace<Int> pivots;          // of the rows, then of the columns
 
   // Of the factor's rows, then of its columns, as a pivot_threshold has them.
   std::span<std::int16_t> line_sizes() const { return {sizes.data(), sizes.data() + sizes.size() / 3}; }
@@ -46,7 +45,7 @@ struct problem {
 
   settings chosen;
   matrix_copy<Int> copy;
-  rows_by_length by_length;  // for residuals
+  rows_by_length by_length;  // for all that goes through the matrix
   analysis<Int> structure;
   workspace<real_of<T>> scaling;  // that of the analysis, in the matrix's precision
 

@@ -6,6 +6,7 @@
 #include <array>
 #include <complex>
 #include <optional>
+#include <ranges>
 #include <vector>
 
 #include "common/core/panel_store.h"
@@ -163,24 +164,16 @@ class record_road final : public cluster_road<T, Int> {
   // Of the factor's rows, then of its columns. Each rank looks at its own rows of the matrix.
   workspace<std::int16_t> find_line_sizes_of_matrix(const communicator& ranks, Int number) const {
     const int64_t n = chosen_.n;
-    const sparse_matrix<T, Int> own = own_rows(number);
-    workspace<std::int16_t> exponents, size, largest, of_factor;
+    workspace<std::int16_t> size, largest, of_factor;
     together(ranks, [&] {
-      exponents = needed<std::int16_t>((own.whole ? 1 : 2) * own.rows.entries());
       for (workspace<std::int16_t>* lines : {&size, &largest, &of_factor})
         *lines = needed<std::int16_t>(2 * n);
     });
-    std::int16_t* next = exponents.data();
-    own.for_each_entry(ozr::operation::plain,
-                       [&](int64_t, int64_t, T value) { *next++ = exponent_of(modulus(value)); });
-    find_line_sizes(
-        n, exponents.data(),
-        [&](const auto& visit) {
-          own.for_each_entry(ozr::operation::plain, [&](int64_t i, int64_t j, T) { visit(i, j); });
-          ranks.find_largest(largest.data(), 2 * n, of_factor.data());
-          all_arrived(ranks);
-        },
-        size.data(), largest.data());
+    const auto join = [&] {
+      ranks.find_largest(largest.data(), 2 * n, of_factor.data());
+      all_arrived(ranks);
+    };
+    find_line_sizes(n, own_rows(number), std::views::iota(0), join, size.data(), largest.data());
     const Int* const row_at = rows_of(record_).perm;
     for (int64_t k = 0; k < n; ++k) of_factor[k] = size[row_at[k]], of_factor[n + k] = size[n + row_at[k]];
     return of_factor;
