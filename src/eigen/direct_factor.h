@@ -48,9 +48,16 @@ class direct_factor {
 
   bool lacked_memory() const { return lacked_memory_; }
 
-  // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate.
+  // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate. Without replaced pivots the
+  // stages will do: who looks for eigenvalues measures them himself, and a whole solve measures each solution, which
+  // takes ten times as long where A is nearly singular.
   [[nodiscard]] bool solve(const T* b, T* x, std::int64_t columns) {
-    return call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
+    if (has_replaced_pivots()) return call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
+    const workspace<T> between(n_ * columns);
+    lacked_memory_ |= !between;
+    return between && call(OZR_TEMBRIX_FORWARD, {}, columns, b, x) &&
+           call(OZR_TEMBRIX_DIAGONAL, {}, columns, x, between.data()) &&
+           call(OZR_TEMBRIX_BACKWARD, {}, columns, between.data(), x);
   }
 
   // The number of positive eigenvalues. Signs of replaced pivots count only if the factor is close to the matrix.
