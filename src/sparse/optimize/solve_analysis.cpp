@@ -302,8 +302,9 @@ status find_schedule(const triangle_pattern<I>& entries, const announced_solves&
 
 template <class T, class I>
 status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
-  // More solves are worth sorted rows, and may be worth a schedule.
+  // More solves are worth sorted rows, and with several threads they may be worth a schedule.
   constexpr I few_calls = 3;
+  constexpr int schedule_cost = 30, worth_a_triangle = 45;
   if (!find_regular_diagonal<T>(matrix, plan.how)) {
     const bool is_known = matrix.storage->diagonal && matrix.storage->diagonal->diag_pos;
     if (plan.expected_calls <= few_calls && !is_known) return check_diagonal<T>(matrix, plan.how);
@@ -314,7 +315,8 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   const fill_mode fill = plan.how.fill;
   // The place for the completed triangle may hold no more than a schedule.
   storage<I>*& keeper = triangle_of(matrix, fill);
-  const bool may_have_schedule = matrix.memory == memory_hint::copies && plan.expected_calls > few_calls;
+  const bool may_have_schedule = matrix.memory == memory_hint::copies &&
+                                 plan.expected_calls > (thread_budget() > 1 ? few_calls : schedule_cost);
   if (matrix.rows == 0 || (!schedule_of(keeper) && !may_have_schedule)) return status::success;
   if (!keeper) keeper = new_storage<I>().release();
   if (!keeper) return status::no_memory;
@@ -324,7 +326,6 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   const auto gain = [&] { return gain_of_slices(stored, stores_lower, matrix.rows, solve_costs); };
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   bool is_faster = false;
-  constexpr int schedule_cost = 30, worth_a_triangle = 45;
   const announced_solves solves = {transposed ? plan.expected_calls / 2 : plan.expected_calls, matrix.rows,
                                    lines_time<T>(matrix.rows, stored.entries(matrix.rows))};
   status done =
