@@ -41,6 +41,7 @@ class krylov_decomposition {
 
   explicit operator bool() const { return basis_ && h_ && dropped_ && scratch_; }
   std::int64_t size() const { return size_; }
+  std::int64_t capacity() const { return ld_ - 1; }
   basis<T>& vectors() { return basis_; }
 
   // Copies H into a matrix without gaps.

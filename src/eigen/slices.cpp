@@ -105,6 +105,7 @@ class inverse_run {
   }
 
   double value(int64_t i) const { return shift_ + 1 / double{projection_.value(i)}; }
+  double distance(int64_t i) const { return std::abs(value(i) - shift_); }
   const T* coefficients(int64_t i) const { return projection_.vector(i); }
   bool has_converged(int64_t i) const { return krylov.residual_of(projection_.vector(i)) <= krylov.noise(); }
   // Of the value, as the residual has it.
@@ -236,57 +237,71 @@ class slicer {
 
   // By the present factor. Where another distance from the first value would be better, it tells both.
   interval_answer solve_from_shift(double& first, double& distance) {
-    const int64_t wanted = search_.found, capacity = std::min(matrices_.order(), 4 * wanted + 200);
-    inverse_run<T> run(matrices_, factor_, capacity,
-                       is_low() ? spectrum_end::largest : spectrum_end::smallest);
-    found_values pairs(wanted);
-    if (!run || !pairs) return interval_answer::no_memory;
+    const int64_t wanted = search_.found, above = factor_.values_above();
     const double shift = factor_.shift();
-    const int64_t above = factor_.values_above();
-    const auto away = [&](int64_t i) { return std::abs(run.value(i) - shift); };
+    inverse_run<T> run(matrices_, factor_, std::min(matrices_.order(), 4 * wanted + 200),
+                       is_low() ? spectrum_end::largest : spectrum_end::smallest);
+    if (!run) return interval_answer::no_memory;
+    const auto spread = [&] {
+      return run.distance(std::min(wanted, run.krylov.size() - 1)) - run.distance(0);
+    };
+    const auto is_misplaced = [&] {
+      const double now = run.distance(0), better = std::max({run.error(0), spread() / 16, 1000 * rounding_});
+      if (std::max(now / better, better / now) <= 4) return false;
+      first = run.value(0);
+      distance = better;
+      return true;
+    };
+    if (!converge(run, 0, 0, [&] { return run.distance(0) > 8 * spread() && is_misplaced(); }))
+      return interval_answer::not_converged;
+    if (run.rounding(run.distance(wanted - 1)) > rounding_) {
+      is_misplaced();
+      return interval_answer::not_converged;
+    }
+    const interval_answer done = take_end(run);
+    if (done != interval_answer::success) return done;
+
+    // One start vector finds one copy of each value at first. Further copies of the last one don't matter.
+    int64_t last = wanted - 1;
+    while (last > 0 && run.distance(last) - run.distance(last - 1) <= closest * run.distance(last)) --last;
+    if (last == 0) return interval_answer::success;
+    const double gap = (run.distance(last) - run.distance(last - 1)) / 4, before = run.distance(last) - gap;
+    mark behind;
+    if (!find(is_low() ? shift + before : shift - before, is_low() ? -gap : gap, behind))
+      return interval_answer::not_converged;
+    const int64_t held = std::abs(above - behind.above);
+    if (held == last) return interval_answer::success;
+    return held > last && factor_.make_beyond(shift, *search_.end) &&
+                   converge(run, std::abs(behind.value - shift), held, [] { return false; })
+               ? take_end(run)
+               : interval_answer::not_converged;
+  }
+
+  // Lets a run grow until all wanted pairs have converged, and so many within a distance from the shift.
+  template <class Hopeless>
+  bool converge(inverse_run<T>& run, double near, int64_t held, const Hopeless& is_hopeless) {
     const auto allowed = [&](int64_t i) {
       const double part = std::min(tolerance(), closest) / 10;
-      return std::min(part * away(i), std::max(part * std::abs(run.value(i)), rounding_));
+      return std::min(part * run.distance(i), std::max(part * std::abs(run.value(i)), rounding_));
     };
-    const double tried = distance;
-    double counted = 0;  // so far from the shift the inertia has told how many there are
-    int64_t held = 0;
-    for (int64_t size = wanted + 10;; size += size / 16 + 2) {
+    const int64_t capacity = run.krylov.capacity();
+    for (int64_t size = std::max(run.krylov.size(), search_.found + 10);; size += size / 16 + 2) {
       size = std::min(size, capacity);
-      if (!run.reach(size, allowed)) return interval_answer::not_converged;
+      if (!run.reach(size, allowed)) return false;
       int64_t converged = 0, found = 0;
       while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
-      while (found < converged && away(found) < counted) ++found;
-      const bool is_complete = converged >= wanted && found >= held;
-      const double spread = away(std::min(wanted, size - 1)) - away(0),
-                   better = std::max({run.error(0), spread / 16, 1000 * rounding_});
-      const bool is_unfit =
-          is_complete ? run.rounding(away(wanted - 1)) > rounding_ : held == 0 && away(0) > 8 * spread;
-      if (is_unfit && std::max(away(0) / better, better / away(0)) > 4) {
-        first = run.value(0);
-        distance = better;
-      }
-      if (distance != tried || (is_unfit && is_complete)) return interval_answer::not_converged;
-      if (is_complete) {
-        for (int64_t i = 0; i < wanted; ++i) pairs[i] = {static_cast<T>(run.value(i)), i};
-        std::sort(pairs.begin(), pairs.end());  // copies come in any order
-        const interval_answer done = take(run, pairs, 0, {0, wanted});
-        if (done != interval_answer::success) return done;
-        // One start vector finds one copy of each value at first. Further copies of the last one don't matter.
-        int64_t last = wanted - 1;
-        while (last > 0 && away(last) - away(last - 1) <= closest * away(last)) --last;
-        if (last == 0 || held > 0) return interval_answer::success;
-        const double gap = (away(last) - away(last - 1)) / 4, before = away(last) - gap;
-        mark behind;
-        if (!find(is_low() ? shift + before : shift - before, is_low() ? -gap : gap, behind))
-          return interval_answer::not_converged;
-        counted = std::abs(behind.value - shift);
-        held = std::abs(above - behind.above);
-        if (held == last) return interval_answer::success;
-        if (held < last || !factor_.make_beyond(shift, *search_.end)) return interval_answer::not_converged;
-      }
-      if (size == capacity) return interval_answer::not_converged;
+      while (found < converged && run.distance(found) < near) ++found;
+      if (converged >= search_.found && found >= held) return true;
+      if (is_hopeless() || size == capacity) return false;
     }
+  }
+
+  interval_answer take_end(inverse_run<T>& run) {
+    const found_values pairs(search_.found);
+    if (!pairs) return interval_answer::no_memory;
+    for (int64_t i = 0; i < search_.found; ++i) pairs[i] = {static_cast<T>(run.value(i)), i};
+    std::sort(pairs.begin(), pairs.end());  // copies come in any order
+    return take(run, pairs, 0, {0, search_.found});
   }
 
   // Values of a run, with their places in it.
