@@ -62,7 +62,11 @@ bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked,
   if (dense_time_ < expected) return true;
   // The values at the upper end may lie well apart, and a good shift isn't known there.
   if (!has_begun && asked.end == spectrum_end::largest) return false;
-  const auto is_cheap = [&](const factor_size& size) { return time_by_factors(size, asked) < expected; };
+  // Where factors gain less, the dense way would be taken.
+  const auto is_cheap = [&](const factor_size& size) {
+    const work_time time = time_by_factors(size, asked);
+    return time < expected && least_gain * time < dense_time_;
+  };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > expected || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle())
     return false;
