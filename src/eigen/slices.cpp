@@ -141,7 +141,7 @@ class slicer {
       : matrices_(matrices), factor_(factor), search_(search) {}
 
   interval_answer run() {
-    rounding_ = rounding_level();
+    rounding_ = rounding_at(0);
     const interval_answer done = search_.end ? solve_end() : solve_interval();
     if (done != interval_answer::success) return done;
     if (!take_overlaps_away(matrices_.order(), search_.found, search_.vectors, matrices_.b))
@@ -162,9 +162,10 @@ class slicer {
   // Values that lie nearer together, relative to their size, may be copies.
   static constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
 
-  // The least that rounding errors of a factor may come to in a value.
-  double rounding_level() const {
-    const double largest = std::max(std::abs(double{search_.low}), std::abs(double{search_.high}));
+  // The least that rounding errors of a factor may come to in a value. Those of a pencil may be much larger than its norm.
+  double rounding_at(double value) const {
+    const double largest =
+        std::max({std::abs(value), std::abs(double{search_.low}), std::abs(double{search_.high})});
     return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, matrices_.norm());
   }
 
@@ -254,7 +255,7 @@ class slicer {
     };
     if (!converge(run, 0, 0, [&] { return run.distance(0) > 8 * spread() && is_misplaced(); }))
       return interval_answer::not_converged;
-    if (run.rounding(run.distance(wanted - 1)) > rounding_) {
+    if (run.rounding(run.distance(wanted - 1)) > rounding_at(run.value(wanted - 1))) {
       is_misplaced();
       return interval_answer::not_converged;
     }
