@@ -249,26 +249,20 @@ std::int64_t factor_bunch_kaufman(diagonal_block<T> a, int sign, const pivot_rul
   return 0;
 }
 
-// P A Q = L U with a unit L. The next diagonal entry is the pivot unless its row or column has much larger ones: then the
-// largest entry that is left is. Step k exchanged the whole rows k and row_pivots[k], and the whole columns k and
-// col_pivots[k]. The columns are `height` long; rows behind the block take part in the elimination alone.
+// P A Q = L U with a unit L, always from the largest entry that is left. Step k exchanged the whole rows k and
+// row_pivots[k], and the whole columns k and col_pivots[k]. The columns are `height` long; rows behind the block take part
+// in the elimination alone.
 template <class T, class Int>
 std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, const pivot_rule<T>& rule, Int* row_pivots,
                        Int* col_pivots) {
-  constexpr real_of<T> large_enough = 0.25;
   for (std::int64_t k = 0; k < a.order; ++k) {
-    real_of<T> beside = 0;
-    for (std::int64_t i = k + 1; i < a.order; ++i)
-      beside = std::max({beside, magnitude(a(i, k)), magnitude(a(k, i))});
-    std::int64_t p = k, q = k;
-    if (!(magnitude(a(k, k)) >= large_enough * beside)) {
-      auto highest = block_steps::highest_rank(&a(k, k), a.order - k);
-      for (std::int64_t j = k + 1; j < a.order; ++j) {
-        if (const auto rank = block_steps::highest_rank(&a(k, j), a.order - k); rank > highest)
-          highest = rank, q = j;
-      }
-      p = k + block_steps::largest(&a(k, q), a.order - k);
+    std::int64_t q = k;
+    auto highest = block_steps::highest_rank(&a(k, k), a.order - k);
+    for (std::int64_t j = k + 1; j < a.order; ++j) {
+      if (const auto rank = block_steps::highest_rank(&a(k, j), a.order - k); rank > highest)
+        highest = rank, q = j;
     }
+    const std::int64_t p = k + block_steps::largest(&a(k, q), a.order - k);
     row_pivots[k] = static_cast<Int>(p + 1);
     col_pivots[k] = static_cast<Int>(q + 1);
     for (std::int64_t j = 0; p != k && j < a.order; ++j) std::swap(a(k, j), a(p, j));
