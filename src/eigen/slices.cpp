@@ -162,7 +162,7 @@ class slicer {
   // Values that lie nearer together, relative to their size, may be copies.
   static constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
 
-  // The least that rounding errors of a factor may come to in a value. Those of a pencil may be much larger than its norm.
+  // The least that rounding errors of a factor may come to in a value. Values of a pencil may lie far beyond its norm.
   double rounding_at(double value) const {
     const double largest =
         std::max({std::abs(value), std::abs(double{search_.low}), std::abs(double{search_.high})});
@@ -246,17 +246,17 @@ class slicer {
     const auto spread = [&] {
       return run.distance(std::min(wanted, run.krylov.size() - 1)) - run.distance(0);
     };
-    const auto is_misplaced = [&] {
+    const auto finds_better_place = [&] {
       const double now = run.distance(0), better = std::max({run.error(0), spread() / 16, 1000 * rounding_});
       if (std::max(now / better, better / now) <= 4) return false;
       first = run.value(0);
       distance = better;
       return true;
     };
-    if (!converge(run, 0, 0, [&] { return run.distance(0) > 8 * spread() && is_misplaced(); }))
+    if (!converge(run, 0, 0, [&] { return run.distance(0) > 8 * spread() && finds_better_place(); }))
       return interval_answer::not_converged;
     if (run.rounding(run.distance(wanted - 1)) > rounding_at(run.value(wanted - 1))) {
-      is_misplaced();
+      finds_better_place();
       return interval_answer::not_converged;
     }
     const interval_answer done = take_end(run);
