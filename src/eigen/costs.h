@@ -44,7 +44,7 @@ struct factor_size {
   // With its share of the analysis.
   template <class T>
   work_time factorisation_time() const {
-    return 2 * product_time<T>(multiplications) + work_time(0.01 * static_cast<double>(entries));
+    return 2 * product_time<T>(multiplications) + work_time(0.005 * static_cast<double>(entries));
   }
 };
 

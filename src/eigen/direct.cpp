@@ -14,48 +14,57 @@ namespace {
 // Factors may fail after their time, a dense solution doesn't.
 constexpr double least_gain = 4;
 
-// The width of the fronts of a search through the graph of a matrix, as its vertices see it on average: about that of
-// the separators. The whole order when memory is refused.
+}  // namespace
+
+// The second search starts from afar. Without memory for it, all that is known is that no factor is larger than dense.
 template <class T>
-double front_width(const triangle_view<T>& half) {
-  const std::int64_t n = half.lines;
-  upper_triangle<T> both;
+auto direct_way<T>::search_graph() -> const graph_search& {
+  if (graph_) return *graph_;
+  const std::int64_t n = op_.order;
+  upper_triangle<T> shifted, both;
   const workspace<std::int64_t> queue(n);
   const workspace<bool> is_reached(n);
-  if (!queue || !is_reached || !both.gather(n, [&](const auto& add) {
-        for_each_entry(half, [&](std::int64_t row, std::int64_t column, T value) {
+  if (!queue || !is_reached || !matrices().shifted(T{1}, shifted) || !both.gather(n, [&](const auto& add) {
+        for_each_entry(shifted.view(), [&](std::int64_t row, std::int64_t column, T value) {
           add(row, column, value);
           add(column, row, value);
         });
       })) {
-    return static_cast<double>(n);
+    return graph_.emplace(static_cast<double>(n), 0);
   }
   const triangle_view<T> graph = both.view();
-  double width = 0;
   std::int64_t root = 0;
-  for (int search = 0; search < 2; ++search) {  // the second one starts from afar
+  for (int search = 0; search < 2; ++search) {
+    graph_.emplace(0, 0);
     std::fill(is_reached.begin(), is_reached.end(), false);
-    std::int64_t end = 0, next_root = 0;
+    std::int64_t end = 0, next_root = 0, fronts = 0;
     const auto reach = [&](std::int64_t v) {
       if (!std::exchange(is_reached[v], true)) queue[end++] = v;
     };
     reach(root);
-    width = 0;
     for (std::int64_t next = 0; next < n;) {
-      const std::int64_t level_end = end;
-      width += std::pow(level_end - next, 2) / static_cast<double>(n);
-      for (; next < level_end; ++next) {
+      const std::int64_t front_end = end;
+      graph_->width += std::pow(front_end - next, 2) / static_cast<double>(n);
+      graph_->depth = std::max(graph_->depth, ++fronts);
+      for (; next < front_end; ++next) {
         const std::int64_t v = queue[next];
         for (std::int64_t p = graph.begin(v); p < graph.end(v); ++p) reach(graph.column(p));
       }
+      if (end == next) fronts = 0;
       while (end == next && next_root < n) reach(next_root++);
     }
     root = queue[n - 1];
   }
-  return width;
+  return *graph_;
 }
 
-}  // namespace
+template <class T>
+std::int64_t direct_way<T>::depth(work_time most) {
+  if (op_.entries_time() > most || !has_triangle()) return 0;
+  // Where rows are a third full, most of them have an entry in common.
+  const bool is_full = 6 * a_.col_index.size() > op_.order * op_.order;
+  return is_full ? 2 : search_graph().depth;
+}
 
 template <class T>
 bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked, bool has_begun) {
@@ -73,15 +82,9 @@ bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked,
   // A factor holds the entries of the matrix, too.
   const std::int64_t entries = a_.col_index.size();
   if (!is_cheap({n, entries, entries * (entries / n)})) return false;
-  if (!factor_) {
-    upper_triangle<T> shifted;
-    if (!estimated_) {
-      estimated_ = factor_size::estimate(
-          n, matrices().shifted(T{1}, shifted) ? front_width(shifted.view()) : static_cast<double>(n));
-    }
-    // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
-    if (!is_cheap(*estimated_) && analysis_time(n) > expected) return false;
-  }
+  // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
+  if (!factor_ && !is_cheap(factor_size::estimate(n, search_graph().width)) && analysis_time(n) > expected)
+    return false;
   return has_factor() && is_cheap(factor_->size());
 }
 

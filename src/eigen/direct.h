@@ -26,11 +26,19 @@ class direct_way final : public way_out<T> {
         make_triangle_(std::move(make_triangle)),
         b_(b) {}
 
+  std::int64_t depth(work_time most) override;
   bool costs_less_than(work_time expected, const request<T>& asked, bool has_begun = true) override;
   outcome take(const request<T>& asked) override;
 
  private:
+  // What a search through the graph of A - shift B meets.
+  struct graph_search {
+    double width;        // of its fronts, as the vertices see them on average: about that of the separators
+    std::int64_t depth;  // the most fronts of a component
+  };
+
   bool has_triangle();
+  const graph_search& search_graph();
   pencil<T> matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
   bool has_factor();
@@ -44,7 +52,7 @@ class direct_way final : public way_out<T> {
   const upper_triangle<T>* b_;
   upper_triangle<T> a_;
   std::optional<status> made_;
-  std::optional<factor_size> estimated_;  // before the pattern is analysed
+  std::optional<graph_search> graph_;
   std::optional<shifted_factor<T>> factor_;
 };
 

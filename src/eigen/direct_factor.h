@@ -42,22 +42,23 @@ class direct_factor {
   }
 
   factor_size size() const {
-    const auto figures = static_cast<const tembrix::door::handle_owner*>(handle_[0])->figures();
+    const auto figures = owner().figures();
     return {n_, figures.factor_entries, static_cast<std::int64_t>(figures.operations / 2)};
   }
 
   bool lacked_memory() const { return lacked_memory_; }
 
-  // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate. Without replaced pivots the
-  // stages will do: who looks for eigenvalues measures them himself, and a whole solve measures each solution, which
-  // takes ten times as long where A is nearly singular.
+  // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate. Without replaced pivots nobody
+  // looks: who wants eigenvalues measures them himself, and a look takes ten times as long as a solve where A is nearly
+  // singular.
   [[nodiscard]] bool solve(const T* b, T* x, std::int64_t columns) {
     if (has_replaced_pivots()) return call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
-    const workspace<T> between(n_ * columns);
-    lacked_memory_ |= !between;
-    return between && call(OZR_TEMBRIX_FORWARD, {}, columns, b, x) &&
-           call(OZR_TEMBRIX_DIAGONAL, {}, columns, x, between.data()) &&
-           call(OZR_TEMBRIX_BACKWARD, {}, columns, between.data(), x);
+    const int error = tembrix::error_of([&] {
+      owner().solve_unjudged(columns, b, x);
+      return OZR_TEMBRIX_SUCCESS;
+    });
+    lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
+    return error == OZR_TEMBRIX_SUCCESS;
   }
 
   // The number of positive eigenvalues. Signs of replaced pivots count only if the factor is close to the matrix.
@@ -73,6 +74,11 @@ class direct_factor {
   }
 
  private:
+  const tembrix::door::local_owner& owner() const {
+    return *static_cast<const tembrix::door::local_owner*>(
+        static_cast<tembrix::door::handle_owner*>(handle_[0]));
+  }
+
   bool call(std::int64_t phase, const triangle_view<T>& matrix, std::int64_t columns, const T* b, T* x) {
     const std::int64_t type = OZR_TEMBRIX_REAL_SYMMETRIC, one = 1, silent = 0;
     std::int64_t error = 0;

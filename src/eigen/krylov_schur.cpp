@@ -20,8 +20,10 @@ constexpr std::int64_t basis_size(std::int64_t asked, std::int64_t wanted, std::
   return std::min(asked >= wanted + 2 ? asked : usual, order);
 }
 
-// A run that a better way can't beat by then is left alone at first.
-constexpr std::int64_t usual_passes = 8;
+// A run that a better way can't beat by then is left alone at first. Each product reaches one entry farther, and the
+// smallest eigenvectors of a mesh are smooth over all of it: about so many products for each step of its depth find them.
+// Where values have many copies, few are distinct: such a matrix isn't deep.
+constexpr std::int64_t usual_passes = 8, products_of_depth = 14;
 
 // What direct ways may leave of a residual, in units of the operator's norm.
 template <class T>
@@ -53,8 +55,7 @@ class solver {
 
   outcome run() {
     if (!krylov_ || !projection_ || !values_ || !residuals_ || !ritz_vectors_) return status::no_memory;
-    if (const outcome found = take_other_way(usual_passes * pass_time(), false);
-        found.done == status::success)
+    if (const outcome found = take_other_way(usual_time(), false); found.done == status::success)
       return found;
     status done = krylov_.start();
     std::int64_t next_search = 0;  // until then some value is known or feared to be missing
@@ -117,6 +118,13 @@ class solver {
   // A pass makes half of the basis anew.
   work_time pass_time() const {
     return size_ / 2 * (op_.product_time() + step_time<T>(op_.order, size_)) + dense_time<T>(size_);
+  }
+
+  // Of a run that hasn't begun.
+  work_time usual_time() const {
+    const work_time usual = usual_passes * pass_time();
+    const std::int64_t depth = other_ && asked_.end == spectrum_end::smallest ? other_->depth(usual) : 0;
+    return depth == 0 ? usual : products_of_depth * depth * 2 * pass_time() / size_;
   }
 
   // As long as no pair passes, a run takes twice as long again as it has taken.

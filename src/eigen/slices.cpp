@@ -10,7 +10,8 @@
 namespace ozr::eigen {
 namespace {
 
-// Measures the residuals of pairs of a search. False when memory is refused.
+// Measures the residuals of pairs of a search, whose vectors tell twice as many digits of the values as they hold
+// themselves. False when memory is refused.
 template <class T>
 [[nodiscard]] bool measure(const pencil<T>& matrices, ozr::range pairs, interval_search<T>& search) {
   constexpr int64_t at_once = 64;
@@ -22,9 +23,14 @@ template <class T>
     const T* const x = search.vectors + first * n;
     multiply(matrices.a, count, x, ax.data());
     if (matrices.b) multiply(*matrices.b, count, x, bx.data());
-    measure_residuals(n, count, search.values + first, ax.data(), matrices.b ? bx.data() : x,
-                      search.residuals + first);
+    const T* const weighted = matrices.b ? bx.data() : x;
+    T* const values = search.values + first;
+    for (int64_t j = 0; j < count; ++j)
+      values[j] = core::dot(n, x + j * n, 1, &ax[j * n], 1) / core::dot(n, x + j * n, 1, weighted + j * n, 1);
+    measure_residuals(n, count, values, ax.data(), weighted, search.residuals + first);
   }
+  // Those that lie nearer together than their errors were may have changed places.
+  std::sort(search.values + pairs.begin, search.values + pairs.end);
   return true;
 }
 
@@ -253,9 +259,17 @@ class slicer {
       distance = better;
       return true;
     };
-    if (!converge(run, 0, 0, [&] { return run.distance(0) > 8 * spread() && finds_better_place(); }))
+    // What rounding leaves of the last value, in units of what is allowed.
+    const auto drowned = [&] {
+      const double last = run.value(wanted - 1);
+      return run.rounding(run.distance(wanted - 1)) /
+             std::max(rounding_at(last), tolerance() * std::abs(last));
+    };
+    if (!converge(run, 0, 0, [&] {
+          return (run.distance(0) > 8 * spread() || drowned() > 1000) && finds_better_place();
+        }))
       return interval_answer::not_converged;
-    if (run.rounding(run.distance(wanted - 1)) > rounding_at(run.value(wanted - 1))) {
+    if (drowned() > 1) {
       finds_better_place();
       return interval_answer::not_converged;
     }

@@ -18,7 +18,7 @@ namespace ozr::tembrix::door {
 namespace {
 
 template <class Int>
-struct solver : handle_owner {
+struct solver : local_owner {
   virtual void check(const door_call<Int>& call) const = 0;
   // These answer 0 or that the result is not accurate, and throw all other errors.
   virtual int factorise(const door_call<Int>& call) = 0;
@@ -97,6 +97,10 @@ class solver_of final : public solver<Int> {
         request.is_whole() ? refined(call, request, backward_error) : unmeasured(kept.counts.replaced);
     if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
     return error;
+  }
+
+  void solve_unjudged(int64_t columns, const void* b, void* x) const override {
+    solve_once(factors_[0], {columns, static_cast<const T*>(b), static_cast<T*>(x)});
   }
 
   matrix_figures figures() const override {

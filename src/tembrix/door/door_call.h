@@ -97,6 +97,12 @@ struct handle_owner {
   virtual int64_t factor_bytes() const { return 0; }
 };
 
+// That of one process.
+struct local_owner : handle_owner {
+  // X := inv(A) B by the first factor, whatever its pivots. Nobody looks at the result. Throws a `failure`.
+  virtual void solve_unjudged(int64_t columns, const void* b, void* x) const = 0;
+};
+
 template <class Int>
 void release(pds_handle<Int>& handle) {
   delete static_cast<handle_owner*>(handle.owner);
