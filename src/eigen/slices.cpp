@@ -110,6 +110,9 @@ class inverse_run {
     return true;
   }
 
+  // Keeps the first pairs.
+  bool cut(int64_t count) { return projection_.keep(count, krylov) == status::success; }
+
   double value(int64_t i) const { return shift_ + 1 / double{projection_.value(i)}; }
   double distance(int64_t i) const { return std::abs(value(i) - shift_); }
   const T* coefficients(int64_t i) const { return projection_.vector(i); }
@@ -182,6 +185,9 @@ class slicer {
     return std::pow(10.0, -static_cast<double>(exponent));
   }
 
+  // Of values from one shift, relative to their size: copies must look alike.
+  double precision() const { return std::min(tolerance(), closest); }
+
   bool all_pass(double rounding) const {
     for (int64_t j = 0; j < search_.found; ++j) {
       if (!(search_.residuals[j] <= std::max(tolerance() * std::abs(search_.values[j]), rounding)))
@@ -226,13 +232,16 @@ class slicer {
   bool is_low() const { return search_.end == spectrum_end::smallest; }
 
   // From a shift just beyond the end: not much farther from the first value than the values lie apart, or they look
-  // alike, and not much nearer, or the first one drowns the others.
+  // alike, and not so near that the first one drowns the others.
   interval_answer solve_by_one_shift() {
     const double norm = matrices_.norm();
+    // A value of a tenth of the norm isn't drowned by one next to the shift.
+    const double near =
+        std::max(1000 * rounding_, 0.1 * norm * std::numeric_limits<T>::epsilon() / precision());
     double first = 0, distance = is_low() ? 0 : 2 * norm;  // most matrices have no negative eigenvalue
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? first - distance : first + distance, *search_.end)) {
-        distance = std::max(100 * distance, 1e-4 * norm);
+        distance = std::max(1000 * distance, near);
         continue;
       }
       const double tried = distance;
@@ -246,7 +255,7 @@ class slicer {
   interval_answer solve_from_shift(double& first, double& distance) {
     const int64_t wanted = search_.found, above = factor_.values_above();
     const double shift = factor_.shift();
-    inverse_run<T> run(matrices_, factor_, std::min(matrices_.order(), 4 * wanted + 200),
+    inverse_run<T> run(matrices_, factor_, std::min(matrices_.order(), 3 * wanted + 100),
                        is_low() ? spectrum_end::largest : spectrum_end::smallest);
     if (!run) return interval_answer::no_memory;
     const auto spread = [&] {
@@ -263,11 +272,10 @@ class slicer {
     const auto drowned = [&] {
       const double last = run.value(wanted - 1);
       return run.rounding(run.distance(wanted - 1)) /
-             std::max(rounding_at(last), tolerance() * std::abs(last));
+             std::max(rounding_at(last), precision() * std::abs(last));
     };
-    if (!converge(run, 0, 0, [&] {
-          return (run.distance(0) > 8 * spread() || drowned() > 1000) && finds_better_place();
-        }))
+    if (!converge(run, 0, 0,
+                  [&] { return (run.distance(0) > 8 * spread() || drowned() > 30) && finds_better_place(); }))
       return interval_answer::not_converged;
     if (drowned() > 1) {
       finds_better_place();
@@ -296,10 +304,11 @@ class slicer {
   template <class Hopeless>
   bool converge(inverse_run<T>& run, double near, int64_t held, const Hopeless& is_hopeless) {
     const auto allowed = [&](int64_t i) {
-      const double part = std::min(tolerance(), closest) / 10;
+      const double part = precision() / 10;
       return std::min(part * run.distance(i), std::max(part * std::abs(run.value(i)), rounding_));
     };
     const int64_t capacity = run.krylov.capacity();
+    int64_t converged_before = -1;
     for (int64_t size = std::max(run.krylov.size(), search_.found + 10);; size += size / 16 + 2) {
       size = std::min(size, capacity);
       if (!run.reach(size, allowed)) return false;
@@ -307,7 +316,11 @@ class slicer {
       while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
       while (found < converged && run.distance(found) < near) ++found;
       if (converged >= search_.found && found >= held) return true;
-      if (is_hopeless() || size == capacity) return false;
+      if (is_hopeless()) return false;
+      if (size < capacity) continue;
+      if (converged <= std::exchange(converged_before, converged) || !run.cut((search_.found + size) / 2))
+        return false;
+      size = run.krylov.size();
     }
   }
 
