@@ -16,45 +16,11 @@ constexpr double least_gain = 4;
 
 }  // namespace
 
-// The second search starts from afar. Without memory for it, all that is known is that no factor is larger than dense.
+// Without memory for it, no more is known than that a factor is at most dense.
 template <class T>
-auto direct_way<T>::search_graph() -> const graph_search& {
-  if (graph_) return *graph_;
-  const std::int64_t n = op_.order;
-  upper_triangle<T> shifted, both;
-  const workspace<std::int64_t> queue(n);
-  const workspace<bool> is_reached(n);
-  if (!queue || !is_reached || !matrices().shifted(T{1}, shifted) || !both.gather(n, [&](const auto& add) {
-        for_each_entry(shifted.view(), [&](std::int64_t row, std::int64_t column, T value) {
-          add(row, column, value);
-          add(column, row, value);
-        });
-      })) {
-    return graph_.emplace(static_cast<double>(n), 0);
-  }
-  const triangle_view<T> graph = both.view();
-  std::int64_t root = 0;
-  for (int search = 0; search < 2; ++search) {
-    graph_.emplace(0, 0);
-    std::fill(is_reached.begin(), is_reached.end(), false);
-    std::int64_t end = 0, next_root = 0, fronts = 0;
-    const auto reach = [&](std::int64_t v) {
-      if (!std::exchange(is_reached[v], true)) queue[end++] = v;
-    };
-    reach(root);
-    for (std::int64_t next = 0; next < n;) {
-      const std::int64_t front_end = end;
-      graph_->width += std::pow(front_end - next, 2) / static_cast<double>(n);
-      graph_->depth = std::max(graph_->depth, ++fronts);
-      for (; next < front_end; ++next) {
-        const std::int64_t v = queue[next];
-        for (std::int64_t p = graph.begin(v); p < graph.end(v); ++p) reach(graph.column(p));
-      }
-      if (end == next) fronts = 0;
-      while (end == next && next_root < n) reach(next_root++);
-    }
-    root = queue[n - 1];
-  }
+const graph_search& direct_way<T>::graph() {
+  if (!graph_ && !search_graph(matrices(), graph_.emplace()))
+    graph_ = {.width = static_cast<double>(op_.order), .core = op_.order};
   return *graph_;
 }
 
@@ -63,7 +29,7 @@ std::int64_t direct_way<T>::depth(work_time most) {
   if (op_.entries_time() > most || !has_triangle()) return 0;
   // Where rows are a third full, most of them have an entry in common.
   const bool is_full = 6 * a_.col_index.size() > op_.order * op_.order;
-  return is_full ? 2 : search_graph().depth;
+  return is_full ? 2 : graph().depth;
 }
 
 template <class T>
@@ -83,7 +49,8 @@ bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked,
   const std::int64_t entries = a_.col_index.size();
   if (!is_cheap({n, entries, entries * (entries / n)})) return false;
   // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
-  if (!factor_ && !is_cheap(factor_size::estimate(n, search_graph().width)) && analysis_time(n) > expected)
+  if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) &&
+      analysis_time(graph().core) > expected)
     return false;
   return has_factor() && is_cheap(factor_->size());
 }

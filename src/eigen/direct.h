@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "src/eigen/costs.h"
+#include "src/eigen/graph_search.h"
 #include "src/eigen/krylov_schur.h"
 #include "src/eigen/shifted_factor.h"
 
@@ -31,14 +32,8 @@ class direct_way final : public way_out<T> {
   outcome take(const request<T>& asked) override;
 
  private:
-  // What a search through the graph of A - shift B meets.
-  struct graph_search {
-    double width;        // of its fronts, as the vertices see them on average: about that of the separators
-    std::int64_t depth;  // the most fronts of a component
-  };
-
   bool has_triangle();
-  const graph_search& search_graph();
+  const graph_search& graph();
   pencil<T> matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
   bool has_factor();
