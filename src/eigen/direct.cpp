@@ -89,7 +89,7 @@ bool direct_way<T>::has_factor() {
 template <class T>
 work_time direct_way<T>::time_by_factors(const factor_size& size, const request<T>& asked) const {
   const std::int64_t n = op_.order, wanted = asked.wanted;
-  const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 3 * at_once / 2 + 30;
+  const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 2 * at_once + 20;
   const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
   if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return never;
   const work_time run = 2 * size.template factorisation_time<T>() +

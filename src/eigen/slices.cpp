@@ -2,9 +2,7 @@
 // some tens of eigenvalues. The Lanczos method finds those of a slice from a factor of A - shift B with a shift in its
 // middle, and the inertia of such factors tells how many there are. More values than that may lie too close to be cut
 // apart; blocks of vectors find them.
-#include "src/eigen/krylov.h"
-#include "src/eigen/projections.h"
-#include "src/eigen/shifted_factor.h"
+#include "src/eigen/inverse_run.h"
 #include "src/eigen/subspace.h"
 
 namespace ozr::eigen {
@@ -52,90 +50,6 @@ interval_answer solve_dense(const pencil<T>& matrices, interval_search<T>& searc
   std::copy_n(&a[found.begin * n], found.size() * n, search.vectors);
   return measure(matrices, {0, found.size()}, search) ? interval_answer::success : interval_answer::no_memory;
 }
-
-// inv(A - shift B) B, which has the eigenvalues 1 / (value - shift).
-template <class T>
-class inverse_operator final : public linear_operator<T> {
- public:
-  inverse_operator(const pencil<T>& matrices, shifted_factor<T>& factor)
-      : linear_operator<T>(matrices.order()),
-        matrices_(matrices),
-        factor_(factor),
-        weighted_(matrices.b ? matrices.order() : 0) {}
-
-  explicit operator bool() const { return static_cast<bool>(weighted_); }
-  symmetry symmetric_in() const override { return matrices_.b ? symmetry::weighted : symmetry::plain; }
-
-  status apply(const T* x, T* y, int64_t columns) override {
-    if (matrices_.b) multiply(*matrices_.b, columns, x, weighted_.data());
-    if (!factor_.solve(matrices_.b ? weighted_.data() : x, y, columns)) return status::failed;
-    return weigh(y);
-  }
-
-  status weigh(const T* y) override {
-    if (matrices_.b) multiply(*matrices_.b, 1, y, weighted_.data());
-    return status::success;
-  }
-  const T* weighted(const T* y) const override { return matrices_.b ? weighted_.data() : y; }
-
- private:
-  const pencil<T>& matrices_;
-  shifted_factor<T>& factor_;
-  workspace<T> weighted_;
-};
-
-// The Lanczos method on the inverse of the present factor. It finds the eigenvalues next to the shift first.
-template <class T>
-class inverse_run {
- public:
-  // Pairs are counted from this end of the inverse's spectrum.
-  inverse_run(const pencil<T>& matrices, shifted_factor<T>& factor, int64_t capacity, spectrum_end end)
-      : shift_(factor.shift()),
-        op_(matrices, factor),
-        krylov(op_, capacity, start_vectors),
-        projection_(capacity, end) {}
-
-  explicit operator bool() const { return op_ && krylov && projection_; }
-
-  // `allowed(i)` is an error of value i that doesn't matter.
-  template <class Error>
-  bool reach(int64_t size, const Error& allowed) {
-    if (krylov.size() == 0 && krylov.start() != status::success) return false;
-    while (krylov.size() < size) {
-      if (krylov.step() != status::success) return false;
-    }
-    if (projection_.solve(krylov) != status::success) return false;
-    projection_.separate_copies(
-        [&](int64_t i) { return allowed(i) * std::pow(double{projection_.value(i)}, 2); });
-    return true;
-  }
-
-  // Keeps the first pairs.
-  bool cut(int64_t count) { return projection_.keep(count, krylov) == status::success; }
-
-  double value(int64_t i) const { return shift_ + 1 / double{projection_.value(i)}; }
-  double distance(int64_t i) const { return std::abs(value(i) - shift_); }
-  const T* coefficients(int64_t i) const { return projection_.vector(i); }
-  bool has_converged(int64_t i) const { return krylov.residual_of(projection_.vector(i)) <= krylov.noise(); }
-  // Of the value, as the residual has it.
-  double error(int64_t i) const {
-    return krylov.residual_of(projection_.vector(i)) / std::pow(double{projection_.value(i)}, 2);
-  }
-  // A rounding error of an inverse comes back multiplied by the square of the distance.
-  double rounding(double distance) const {
-    return std::numeric_limits<T>::epsilon() * krylov.largest_coefficient() * distance * distance;
-  }
-
- private:
-  const double shift_;
-  inverse_operator<T> op_;
-
- public:
-  krylov_decomposition<T> krylov;
-
- private:
-  symmetric_projection<T> projection_;
-};
 
 // A point of the spectrum, and the number of eigenvalues above it.
 struct mark {
@@ -231,6 +145,11 @@ class slicer {
 
   bool is_low() const { return search_.end == spectrum_end::smallest; }
 
+  // A distance from the first value at the wanted end, outwards.
+  struct place {
+    double first, distance;
+  };
+
   // From a shift just beyond the end: not much farther from the first value than the values lie apart, or they look
   // alike, and not so near that the first one drowns the others.
   interval_answer solve_by_one_shift() {
@@ -238,71 +157,83 @@ class slicer {
     // A value of a tenth of the norm isn't drowned by one next to the shift.
     const double near =
         std::max(1000 * rounding_, 0.1 * norm * std::numeric_limits<T>::epsilon() / precision());
-    double first = 0, distance = is_low() ? 0 : 2 * norm;  // most matrices have no negative eigenvalue
+    place at = {0, is_low() ? 0 : 2 * norm};  // most matrices have no negative eigenvalue
     for (int shifts = 0; shifts < 12; ++shifts) {
-      if (!factor_.make_beyond(is_low() ? first - distance : first + distance, *search_.end)) {
-        distance = std::max(1000 * distance, near);
+      if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
+        at.distance = std::max(1000 * at.distance, near);
         continue;
       }
-      const double tried = distance;
-      const interval_answer done = solve_from_shift(first, distance);
-      if (done != interval_answer::not_converged || distance == tried) return done;
+      const double tried = at.distance;
+      const interval_answer done = solve_from_shift(at);
+      if (done != interval_answer::not_converged || at.distance == tried) return done;
     }
     return interval_answer::not_converged;
   }
 
-  // By the present factor. Where another distance from the first value would be better, it tells both.
-  interval_answer solve_from_shift(double& first, double& distance) {
-    const int64_t wanted = search_.found, above = factor_.values_above();
-    const double shift = factor_.shift();
+  // By the present factor. Where another place would be better, it tells that.
+  interval_answer solve_from_shift(place& at) {
+    const int64_t wanted = search_.found, beyond = factor_.values_above();
     inverse_run<T> run(matrices_, factor_, std::min(matrices_.order(), 3 * wanted + 100),
                        is_low() ? spectrum_end::largest : spectrum_end::smallest);
     if (!run) return interval_answer::no_memory;
-    const auto spread = [&] {
-      return run.distance(std::min(wanted, run.krylov.size() - 1)) - run.distance(0);
-    };
-    const auto finds_better_place = [&] {
-      const double now = run.distance(0), better = std::max({run.error(0), spread() / 16, 1000 * rounding_});
-      if (std::max(now / better, better / now) <= 4) return false;
-      first = run.value(0);
-      distance = better;
-      return true;
-    };
     // What rounding leaves of the last value, in units of what is allowed.
     const auto drowned = [&] {
       const double last = run.value(wanted - 1);
       return run.rounding(run.distance(wanted - 1)) /
              std::max(rounding_at(last), precision() * std::abs(last));
     };
-    if (!converge(run, 0, 0,
-                  [&] { return (run.distance(0) > 8 * spread() || drowned() > 30) && finds_better_place(); }))
-      return interval_answer::not_converged;
+    const auto spread = [&] {
+      return run.distance(std::min(wanted, run.krylov.size() - 1)) - run.distance(0);
+    };
+    const auto finds_better_place = [&] {
+      const double now = run.distance(0), better = std::max({run.error(0), spread() / 16, 1000 * rounding_});
+      if (std::max(now / better, better / now) <= 4) return false;
+      at = {run.value(0), better};
+      return true;
+    };
+    // The first steps take the last value for some ten times as large.
+    const auto is_misplaced = [&] {
+      return (run.distance(0) > 8 * spread() || drowned() > 30) && finds_better_place();
+    };
+    if (!converge(run, {}, is_misplaced)) return interval_answer::not_converged;
     if (drowned() > 1) {
       finds_better_place();
       return interval_answer::not_converged;
     }
+    // One start vector finds one copy of each value at first.
     const interval_answer done = take_end(run);
-    if (done != interval_answer::success) return done;
-
-    // One start vector finds one copy of each value at first. Further copies of the last one don't matter.
-    int64_t last = wanted - 1;
-    while (last > 0 && run.distance(last) - run.distance(last - 1) <= closest * run.distance(last)) --last;
-    if (last == 0) return interval_answer::success;
-    const double gap = (run.distance(last) - run.distance(last - 1)) / 4, before = run.distance(last) - gap;
-    mark behind;
-    if (!find(is_low() ? shift + before : shift - before, is_low() ? -gap : gap, behind))
-      return interval_answer::not_converged;
-    const int64_t held = std::abs(above - behind.above);
-    if (held == last) return interval_answer::success;
-    return held > last && factor_.make_beyond(shift, *search_.end) &&
-                   converge(run, std::abs(behind.value - shift), held, [] { return false; })
+    census held;
+    if (done != interval_answer::success || has_all(run, beyond, held)) return done;
+    return held.count > 0 && factor_.make_beyond(run.shift(), *search_.end) &&
+                   converge(run, held, [] { return false; })
                ? take_end(run)
                : interval_answer::not_converged;
   }
 
-  // Lets a run grow until all wanted pairs have converged, and so many within a distance from the shift.
+  // How many values lie within a distance from the shift of a run.
+  struct census {
+    double distance = 0;
+    int64_t count = 0;
+  };
+
+  // Whether a run has found all values up to the last one that is wanted, whose further copies don't matter. If not, it
+  // tells how many there are, or 0 where no factor does. `beyond` lie above its shift.
+  bool has_all(const inverse_run<T>& run, int64_t beyond, census& held) {
+    int64_t last = search_.found - 1;
+    while (last > 0 && run.distance(last) - run.distance(last - 1) <= closest * run.distance(last)) --last;
+    if (last == 0) return true;
+    const double gap = (run.distance(last) - run.distance(last - 1)) / 4, before = run.distance(last) - gap;
+    mark behind;
+    if (!find(is_low() ? run.shift() + before : run.shift() - before, is_low() ? -gap : gap, behind))
+      return false;
+    const int64_t count = std::abs(beyond - behind.above);
+    if (count > last) held = {std::abs(behind.value - run.shift()), count};
+    return count == last;
+  }
+
+  // Lets a run grow until all wanted pairs have converged, and those of the census.
   template <class Hopeless>
-  bool converge(inverse_run<T>& run, double near, int64_t held, const Hopeless& is_hopeless) {
+  bool converge(inverse_run<T>& run, const census& held, const Hopeless& is_hopeless) {
     const auto allowed = [&](int64_t i) {
       const double part = precision() / 10;
       return std::min(part * run.distance(i), std::max(part * std::abs(run.value(i)), rounding_));
@@ -312,10 +243,10 @@ class slicer {
     for (int64_t size = std::max(run.krylov.size(), search_.found + 10);; size += size / 16 + 2) {
       size = std::min(size, capacity);
       if (!run.reach(size, allowed)) return false;
-      int64_t converged = 0, found = 0;
+      int64_t converged = 0, within = 0;
       while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
-      while (found < converged && run.distance(found) < near) ++found;
-      if (converged >= search_.found && found >= held) return true;
+      while (within < converged && run.distance(within) < held.distance) ++within;
+      if (converged >= search_.found && within >= held.count) return true;
       if (is_hopeless()) return false;
       if (size < capacity) continue;
       if (converged <= std::exchange(converged_before, converged) || !run.cut((search_.found + size) / 2))

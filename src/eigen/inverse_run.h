@@ -1,0 +1,98 @@
+// The Lanczos method on the inverse of a shifted factor, which finds the eigenvalues next to the shift first.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+#include "src/eigen/krylov.h"
+#include "src/eigen/projections.h"
+#include "src/eigen/shifted_factor.h"
+
+namespace ozr::eigen {
+
+// inv(A - shift B) B, which has the eigenvalues 1 / (value - shift).
+template <class T>
+class inverse_operator final : public linear_operator<T> {
+ public:
+  inverse_operator(const pencil<T>& matrices, shifted_factor<T>& factor)
+      : linear_operator<T>(matrices.order()),
+        matrices_(matrices),
+        factor_(factor),
+        weighted_(matrices.b ? matrices.order() : 0) {}
+
+  explicit operator bool() const { return static_cast<bool>(weighted_); }
+  symmetry symmetric_in() const override { return matrices_.b ? symmetry::weighted : symmetry::plain; }
+
+  status apply(const T* x, T* y, int64_t columns) override {
+    if (matrices_.b) multiply(*matrices_.b, columns, x, weighted_.data());
+    if (!factor_.solve(matrices_.b ? weighted_.data() : x, y, columns)) return status::failed;
+    return weigh(y);
+  }
+
+  status weigh(const T* y) override {
+    if (matrices_.b) multiply(*matrices_.b, 1, y, weighted_.data());
+    return status::success;
+  }
+  const T* weighted(const T* y) const override { return matrices_.b ? weighted_.data() : y; }
+
+ private:
+  const pencil<T>& matrices_;
+  shifted_factor<T>& factor_;
+  workspace<T> weighted_;
+};
+
+template <class T>
+class inverse_run {
+ public:
+  // Pairs are counted from this end of the inverse's spectrum.
+  inverse_run(const pencil<T>& matrices, shifted_factor<T>& factor, int64_t capacity, spectrum_end end)
+      : shift_(factor.shift()),
+        op_(matrices, factor),
+        krylov(op_, capacity, start_vectors),
+        projection_(capacity, end) {}
+
+  explicit operator bool() const { return op_ && krylov && projection_; }
+
+  // `allowed(i)` is an error of value i that doesn't matter.
+  template <class Error>
+  bool reach(int64_t size, const Error& allowed) {
+    if (krylov.size() == 0 && krylov.start() != status::success) return false;
+    while (krylov.size() < size) {
+      if (krylov.step() != status::success) return false;
+    }
+    if (projection_.solve(krylov) != status::success) return false;
+    projection_.separate_copies(
+        [&](int64_t i) { return allowed(i) * std::pow(double{projection_.value(i)}, 2); });
+    return true;
+  }
+
+  // Keeps the first pairs.
+  bool cut(int64_t count) { return projection_.keep(count, krylov) == status::success; }
+
+  double shift() const { return shift_; }
+  double value(int64_t i) const { return shift_ + 1 / double{projection_.value(i)}; }
+  double distance(int64_t i) const { return std::abs(1 / double{projection_.value(i)}); }
+  const T* coefficients(int64_t i) const { return projection_.vector(i); }
+  bool has_converged(int64_t i) const { return krylov.residual_of(projection_.vector(i)) <= krylov.noise(); }
+  // Of the value, as the residual has it.
+  double error(int64_t i) const {
+    return krylov.residual_of(projection_.vector(i)) / std::pow(double{projection_.value(i)}, 2);
+  }
+  // A rounding error of an inverse comes back multiplied by the square of the distance.
+  double rounding(double distance) const {
+    return std::numeric_limits<T>::epsilon() * krylov.largest_coefficient() * distance * distance;
+  }
+
+ private:
+  const double shift_;
+  inverse_operator<T> op_;
+
+ public:
+  krylov_decomposition<T> krylov;
+
+ private:
+  symmetric_projection<T> projection_;
+};
+
+}  // namespace ozr::eigen
