@@ -23,22 +23,26 @@ class direct_factor {
   direct_factor(const direct_factor&) = delete;
   ~direct_factor() { call(OZR_TEMBRIX_RELEASE, {}, 0, nullptr, nullptr); }
 
-  // Analyses the pattern alone, which suits definite matrices and most others.
+  // The pattern alone, which suits definite matrices and most others. False when memory is refused.
   [[nodiscard]] bool analyse(const triangle_view<T>& matrix) {
     n_ = matrix.lines;
     control_[OZR_TEMBRIX_MATCHING] = 0;
-    return call(OZR_TEMBRIX_ANALYSE, matrix, 0, nullptr, nullptr);
+    return is_analysed_ = call(OZR_TEMBRIX_ANALYSE, matrix, 0, nullptr, nullptr);
   }
 
-  // The solver keeps its own copy of the matrix. False when there is no factor, or no memory.
-  [[nodiscard]] bool factorise(const triangle_view<T>& matrix) {
-    n_ = matrix.lines;
-    control_[OZR_TEMBRIX_MATCHING] = 1;  // or pivots of indefinite matrices may get the wrong sign
-    return call(OZR_TEMBRIX_ANALYSE_FACTORISE, matrix, 0, nullptr, nullptr);
+  // By the last analysis, if there is one: all matrices must have that pattern. The solver keeps its own copy of them.
+  // False when there is no factor, or no memory; a definite matrix has one.
+  [[nodiscard]] bool factorise_definite(const triangle_view<T>& matrix) {
+    return (is_analysed_ || analyse(matrix)) && call(OZR_TEMBRIX_FACTORISE, matrix, 0, nullptr, nullptr) &&
+           !has_replaced_pivots();
   }
-  // The same for other values in the pattern that was analysed last.
-  [[nodiscard]] bool factorise_alike(const triangle_view<T>& matrix) {
-    return call(OZR_TEMBRIX_FACTORISE, matrix, 0, nullptr, nullptr);
+  // The same for any matrix. Where pivots would be replaced, an analysis by the values pairs the rows. False when that
+  // doesn't lead to accurate solutions either.
+  [[nodiscard]] bool factorise(const triangle_view<T>& matrix) {
+    if (factorise_definite(matrix)) return true;
+    control_[OZR_TEMBRIX_MATCHING] = 1;
+    is_analysed_ = call(OZR_TEMBRIX_ANALYSE_FACTORISE, matrix, 0, nullptr, nullptr);
+    return is_analysed_ && (!has_replaced_pivots() || solves_accurately());
   }
 
   factor_size size() const {
@@ -61,9 +65,13 @@ class direct_factor {
     return error == OZR_TEMBRIX_SUCCESS;
   }
 
-  // The number of positive eigenvalues. Signs of replaced pivots count only if the factor is close to the matrix.
+  // The number of positive eigenvalues.
   std::int64_t positive_pivots() const { return control_[OZR_TEMBRIX_POSITIVE_PIVOTS]; }
+
+ private:
   bool has_replaced_pivots() const { return control_[OZR_TEMBRIX_REPLACED_PIVOTS] > 0; }
+
+  // Whether a factor with replaced pivots is close to the matrix.
   bool solves_accurately() {
     const workspace<T> b(n_), x(n_);
     lacked_memory_ |= !b || !x;
@@ -73,7 +81,6 @@ class direct_factor {
     return solve(b.data(), x.data(), 1);
   }
 
- private:
   const tembrix::door::local_owner& owner() const {
     return *static_cast<const tembrix::door::local_owner*>(
         static_cast<tembrix::door::handle_owner*>(handle_[0]));
@@ -91,7 +98,7 @@ class direct_factor {
   void* handle_[64] = {};
   std::int64_t control_[64] = {};
   std::int64_t n_ = 0;
-  bool lacked_memory_ = false;
+  bool is_analysed_ = false, lacked_memory_ = false;
 };
 
 }  // namespace ozr::eigen

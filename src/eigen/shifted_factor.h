@@ -18,8 +18,7 @@ class shifted_factor {
 
   // False when memory is refused.
   [[nodiscard]] bool analyse() {
-    upper_triangle<T> shifted;
-    return is_analysed_ = matrices_.shifted(T{1}, shifted) && factor_.analyse(shifted.view());
+    return with_shift(1, [&](const auto& shifted) { return factor_.analyse(shifted); });
   }
   factor_size size() const { return factor_.size(); }
 
@@ -28,14 +27,16 @@ class shifted_factor {
   [[nodiscard]] bool make(double shift, double spacing, double clearance = 0) {
     const double first = std::copysign(std::max(4 * clearance, 1e-6 * std::abs(spacing)), spacing);
     for (double step = 0; std::abs(step) <= std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {
-      if (factorise(shift + step, false) && (clearance == 0 || nearest_value() >= clearance)) return true;
+      if (with_shift(shift + step, [&](const auto& shifted) { return factor_.factorise(shifted); }) &&
+          (clearance == 0 || nearest_value() >= clearance))
+        return true;
     }
     return false;
   }
 
   // Whether no eigenvalue lies at the shift or beyond it. The matrix is definite then, and needs no pivoting.
   [[nodiscard]] bool make_beyond(double shift, spectrum_end end) {
-    return factorise(shift, true) &&
+    return with_shift(shift, [&](const auto& shifted) { return factor_.factorise_definite(shifted); }) &&
            values_above() == (end == spectrum_end::smallest ? matrices_.order() : 0);
   }
 
@@ -46,17 +47,12 @@ class shifted_factor {
   [[nodiscard]] bool solve(const T* y, T* x, std::int64_t columns) { return factor_.solve(y, x, columns); }
 
  private:
-  // The analysis pairs rows by the values that it is made with. Where other values get replaced pivots from that, they
-  // have one of their own.
-  bool factorise(double shift, bool is_definite) {
+  // What work(A - shift B) answers, or false when memory is refused.
+  template <class Work>
+  bool with_shift(double shift, const Work& work) {
     shift_ = static_cast<T>(shift);
     upper_triangle<T> shifted;
-    if (!matrices_.shifted(shift_, shifted)) return false;
-    if (is_analysed_ && factor_.factorise_alike(shifted.view()) && !factor_.has_replaced_pivots())
-      return true;
-    if (is_analysed_ && is_definite) return false;
-    is_analysed_ = factor_.factorise(shifted.view());
-    return is_analysed_ && (!factor_.has_replaced_pivots() || (!is_definite && factor_.solves_accurately()));
+    return matrices_.shifted(shift_, shifted) && work(shifted.view());
   }
 
   // About the distance of the nearest eigenvalue, if that is small: a few steps of the inverse iteration. 0 where the
@@ -81,7 +77,6 @@ class shifted_factor {
   const pencil<T> matrices_;
   T shift_ = 0;
   direct_factor<T> factor_;
-  bool is_analysed_ = false;
 };
 
 // Halves an interval, by orders of magnitude where it spans several.
