@@ -79,10 +79,15 @@ template <class T>
 void multiply(const triangle_view<T>& a, std::int64_t columns, const T* x, T* y) {
   std::fill_n(y, a.lines * columns, T{0});
   for (std::int64_t j = 0; j < columns; ++j, x += a.lines, y += a.lines) {
-    for_each_entry(a, [=](std::int64_t row, std::int64_t column, T value) {
-      y[row] += value * x[column];
-      if (row != column) y[column] += value * x[row];
-    });
+    for (std::int64_t row = 0; row < a.lines; ++row) {
+      T sum = 0;
+      for (std::int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
+        const std::int64_t column = a.column(p);
+        sum += a.values[p] * x[column];
+        if (column != row) y[column] += a.values[p] * x[row];
+      }
+      y[row] += sum;
+    }
   }
 }
 
