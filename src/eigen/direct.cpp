@@ -16,20 +16,20 @@ constexpr double least_gain = 4;
 
 }  // namespace
 
-// Without memory for it, no more is known than that a factor is at most dense.
 template <class T>
 const graph_search& direct_way<T>::graph() {
-  if (!graph_ && !search_graph(matrices(), graph_.emplace()))
-    graph_ = {.width = static_cast<double>(op_.order), .core = op_.order};
+  if (graph_) return *graph_;
+  const std::int64_t n = op_.order;
+  // Where rows are a third full, most of them have an entry in common.
+  const bool is_full = 6 * a_.col_index.size() > n * n;
+  if (is_full || !search_graph(matrices(), graph_.emplace()))
+    graph_ = {.depth = 2, .width = static_cast<double>(n), .core = n};
   return *graph_;
 }
 
 template <class T>
 std::int64_t direct_way<T>::depth(work_time most) {
-  if (op_.entries_time() > most || !has_triangle()) return 0;
-  // Where rows are a third full, most of them have an entry in common.
-  const bool is_full = 6 * a_.col_index.size() > op_.order * op_.order;
-  return is_full ? 2 : graph().depth;
+  return op_.entries_time() <= most && has_triangle() ? graph().depth : 0;
 }
 
 template <class T>
@@ -45,9 +45,6 @@ bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked,
   const std::int64_t n = op_.order;
   if (op_.entries_time() > expected || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle())
     return false;
-  // A factor holds the entries of the matrix, too.
-  const std::int64_t entries = a_.col_index.size();
-  if (!is_cheap({n, entries, entries * (entries / n)})) return false;
   // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
   if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) &&
       analysis_time(graph().core) > expected)
@@ -92,9 +89,11 @@ work_time direct_way<T>::time_by_factors(const factor_size& size, const request<
   const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 2 * at_once + 20;
   const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
   if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return never;
+  constexpr int looks = 10;  // at the projected problem, while it grows
   const work_time run = 2 * size.template factorisation_time<T>() +
-                        steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2));
-  const double shifts = asked.end == spectrum_end::largest ? 3 : 1;
+                        steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2)) +
+                        looks * dense_time<T>(steps);
+  const double shifts = asked.end == spectrum_end::largest ? 5 : 1;
   return shifts * static_cast<double>(wanted) / static_cast<double>(at_once) * run;
 }
 

@@ -130,7 +130,7 @@ class solver {
   // As long as no pair passes, a run takes twice as long again as it has taken.
   work_time time_left(std::int64_t passes) const {
     const auto left = static_cast<double>(wanted_ - passing(false)) / static_cast<double>(wanted_);
-    return left * 2 * std::max(passes, usual_passes) * pass_time();
+    return left * 2 * passes * pass_time();
   }
 
   // Fails unless the other way costs less than that, and finds pairs that pass. It is tried once.

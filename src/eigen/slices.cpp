@@ -148,6 +148,7 @@ class slicer {
   // A distance from the first value at the wanted end, outwards.
   struct place {
     double first, distance;
+    double surely_beyond;  // a larger one; 0: none is known
   };
 
   // From a shift just beyond the end: not much farther from the first value than the values lie apart, or they look
@@ -157,10 +158,11 @@ class slicer {
     // A value of a tenth of the norm isn't drowned by one next to the shift.
     const double near =
         std::max(1000 * rounding_, 0.1 * norm * std::numeric_limits<T>::epsilon() / precision());
-    place at = {0, is_low() ? 0 : 2 * norm};  // most matrices have no negative eigenvalue
+    place at = {0, is_low() ? 0 : 2 * norm, 0};  // most matrices have no negative eigenvalue
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
-        at.distance = std::max(1000 * at.distance, near);
+        at.distance = at.surely_beyond > 0 ? std::sqrt(at.distance * at.surely_beyond)
+                                           : std::max(1000 * at.distance, near);
         continue;
       }
       const double tried = at.distance;
@@ -188,7 +190,7 @@ class slicer {
     const auto finds_better_place = [&] {
       const double now = run.distance(0), better = std::max({run.error(0), spread() / 16, 1000 * rounding_});
       if (std::max(now / better, better / now) <= 4) return false;
-      at = {run.value(0), better};
+      at = {run.value(0), better, now};
       return true;
     };
     // The first steps take the last value for some ten times as large.
