@@ -33,35 +33,36 @@ std::int64_t direct_way<T>::depth(work_time most) {
 }
 
 template <class T>
-bool direct_way<T>::costs_less_than(work_time expected, const request<T>& asked, bool has_begun) {
-  if (dense_time_ < expected) return true;
-  // The values at the upper end may lie well apart, and a good shift isn't known there.
-  if (!has_begun && asked.end == spectrum_end::largest) return false;
-  // Where factors gain less, the dense way would be taken.
-  const auto is_cheap = [&](const factor_size& size) {
-    const work_time time = time_by_factors(size, asked);
-    return time < expected && least_gain * time < dense_time_;
-  };
-  const std::int64_t n = op_.order;
-  if (op_.entries_time() > expected || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle())
-    return false;
-  // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
-  if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) &&
-      analysis_time(graph().core) > expected)
-    return false;
-  return has_factor() && is_cheap(factor_->size());
-}
-
-template <class T>
-outcome direct_way<T>::take(const request<T>& asked) {
+outcome direct_way<T>::take(const request<T>& asked, work_time most, bool has_begun) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
-  if (dense_time_ < never &&
-      (!has_factor() || dense_time_ <= least_gain * time_by_factors(factor_->size(), asked))) {
-    return solve_densely(asked);
+  // The values at the upper end may lie well apart, and a good shift isn't known there.
+  const bool may_factorise = may_factorise_ && (has_begun || asked.end == spectrum_end::smallest);
+  outcome found = status::failed;
+  if (may_factorise && pays_by_factors(asked, most)) {
+    found = solve_by_factors(asked);
+    may_factorise_ = false;
   }
-  const outcome found = solve_by_factors(asked);
-  return found.done == status::failed && dense_time_ < never ? solve_densely(asked) : found;
+  if (found.done == status::failed && dense_time_ < most) {
+    found = solve_densely(asked);
+    dense_time_ = never;
+  }
+  return found;
+}
+
+// Where factors gain less than so much, the dense way is taken.
+template <class T>
+bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
+  const auto is_cheap = [&](const factor_size& size) {
+    const work_time time = time_by_factors(size, asked);
+    return time < most && least_gain * time < dense_time_;
+  };
+  const std::int64_t n = op_.order;
+  if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle()) return false;
+  // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
+  if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) && analysis_time(graph().core) > most)
+    return false;
+  return has_factor() && is_cheap(factor_->size());
 }
 
 template <class T>

@@ -28,21 +28,22 @@ class direct_way final : public way_out<T> {
         b_(b) {}
 
   std::int64_t depth(work_time most) override;
-  bool costs_less_than(work_time expected, const request<T>& asked, bool has_begun = true) override;
-  outcome take(const request<T>& asked) override;
+  outcome take(const request<T>& asked, work_time most = never, bool has_begun = true) override;
 
  private:
   bool has_triangle();
   const graph_search& graph();
   pencil<T> matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
+  bool pays_by_factors(const request<T>& asked, work_time most);
   bool has_factor();
   workspace<T> dense_a(status& done);
   outcome solve_densely(const request<T>& asked);
   outcome solve_by_factors(const request<T>& asked);
 
   linear_operator<T>& op_;
-  const work_time dense_time_;
+  work_time dense_time_;       // never once that has failed
+  bool may_factorise_ = true;  // until that has failed
   triangle_maker make_triangle_;
   const upper_triangle<T>* b_;
   upper_triangle<T> a_;

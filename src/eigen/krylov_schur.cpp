@@ -133,17 +133,19 @@ class solver {
     return left * 2 * passes * pass_time();
   }
 
-  // Fails unless the other way costs less than that, and finds pairs that pass. It is tried once.
-  outcome take_other_way(work_time expected, bool has_begun) {
-    if (!other_ || !other_->costs_less_than(expected, asked_, has_begun)) return status::failed;
+  // Fails unless the other way takes less than that, and finds pairs that pass.
+  outcome take_other_way(work_time most, bool has_begun) {
+    if (!other_) return status::failed;
     const workspace<T> values(wanted_), residuals(wanted_);
     if (!values || !residuals) return status::no_memory;
     request<T> passed_on = asked_;
     passed_on.values = values.data();
     passed_on.residuals = residuals.data();
     passed_on.vectors = ritz_vectors_.size() > 0 ? ritz_vectors_.data() : nullptr;
-    const outcome found = std::exchange(other_, nullptr)->take(passed_on);
-    if (found.done != status::success || found.found != wanted_) return status::failed;
+    const outcome found = other_->take(passed_on, most, has_begun);
+    if (found.done != status::success) return status::failed;
+    other_ = nullptr;
+    if (found.found != wanted_) return status::failed;
     for (std::int64_t i = 0; i < wanted_ && passed_on.vectors; ++i) {
       T residual = 0;
       if (const status done = measure(i, values[i], residual); done != status::success) return done;

@@ -16,9 +16,9 @@ class way_out {
   // Steps between the rows of the matrix that lie farthest apart, each from a row to one that it has an entry with. 0 where
   // finding out may take longer than `most`.
   virtual std::int64_t depth(work_time most) = 0;
-  // As long as the run hasn't begun, little is known of the values.
-  virtual bool costs_less_than(work_time expected, const request<T>& asked, bool has_begun) = 0;
-  virtual outcome take(const request<T>& asked) = 0;
+  // Fails where that would take longer than `most`, or did fail before. As long as the run hasn't begun, little is known of
+  // the values.
+  virtual outcome take(const request<T>& asked, work_time most, bool has_begun) = 0;
 
  protected:
   ~way_out() = default;

@@ -182,8 +182,8 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
     direct_way<T> direct(op, [&op](upper_triangle<T>& triangle) { return op.multiply_out(triangle); });
     const auto find = [&]() -> outcome {
       if (!is_filter) return krylov_schur<T>(op, asked, &direct);
-      if (direct.costs_less_than(filtering_time(op.order, asked), asked)) return direct.take(asked);
-      const outcome found = by_filter<T>(op, asked);
+      outcome found = direct.take(asked, filtering_time(op.order, asked));
+      if (found.done == status::failed) found = by_filter<T>(op, asked);
       return found.done == status::failed ? direct.take(asked) : found;
     };
     return take_roots(op, asked, find());

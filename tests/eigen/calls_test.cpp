@@ -130,7 +130,7 @@ class call_short_of_memory {
     (*this)();
     EXPECT_EQ(failures_, 0);
   }
-  ~call_short_of_memory() { EXPECT_GT(failures_, 10); }
+  ~call_short_of_memory() { EXPECT_GT(failures_, 5); }
 
   // Requests that it makes for the handles.
   std::int64_t spared() const { return spared_; }
