@@ -50,12 +50,12 @@ outcome direct_way<T>::take(const request<T>& asked, work_time most, bool has_be
   return found;
 }
 
-// Where factors gain less than so much, the dense way is taken.
+// Where factors gain too little, the dense way is taken.
 template <class T>
 bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
   const auto is_cheap = [&](const factor_size& size) {
     const work_time time = time_by_factors(size, asked);
-    return time < most && least_gain * time < dense_time_;
+    return time <= most && least_gain * time <= dense_time_;
   };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle()) return false;
