@@ -59,8 +59,9 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
   };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle()) return false;
-  // Edges that lead far away widen fronts more than separators, so in the end an analysis tells.
-  if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) && analysis_time(graph().core) > most)
+  // Edges that lead far away widen fronts more than separators, so in the end an analysis tells. It may be in vain.
+  if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) &&
+      2 * analysis_time(graph().core) > most)
     return false;
   return has_factor() && is_cheap(factor_->size());
 }
