@@ -42,8 +42,8 @@ class direct_way final : public way_out<T> {
   outcome solve_by_factors(const request<T>& asked);
 
   linear_operator<T>& op_;
-  work_time dense_time_;       // never once that has failed
-  bool may_factorise_ = true;  // until that has failed
+  work_time dense_time_;  // never, once that was tried
+  bool may_factorise_ = true;
   triangle_maker make_triangle_;
   const upper_triangle<T>* b_;
   upper_triangle<T> a_;

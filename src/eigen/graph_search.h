@@ -13,8 +13,7 @@ namespace ozr::eigen {
 struct graph_search {
   std::int64_t depth = 0;  // the fronts of a search through a component, at most
   double width = 0;        // of the fronts, as the vertices see them on average: about that of the separators
-  std::int64_t core =
-      0;  // vertices that are left when leaves fall off, one by one: those fill nothing in a factor
+  std::int64_t core = 0;   // vertices that are left when leaves fall off, one by one: those fill no factor
 };
 
 // False when memory is refused.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "src/eigen/graph_search.h"
 #include "src/eigen/interval.h"
 #include "src/eigen/krylov_schur.h"
 
@@ -26,6 +27,34 @@ class thinning_operator final : public linear_operator<double> {
   std::vector<double> values;
   std::int64_t products = 0, failing_product = 0;
 };
+
+TEST(EigenGraphs, TellTheirDepthWidthAndCore) {
+  struct line {
+    std::int64_t vertices;
+    std::vector<std::pair<std::int64_t, std::int64_t>> edges;
+    graph_search expected;
+  };
+  const line lines[] = {
+      {4, {{0, 1}, {1, 2}, {2, 3}}, {4, 1, 0}},                           // a path
+      {5, {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {0, 4}}, {3, 1.8, 5}},         // a ring
+      {5, {{0, 1}, {1, 2}, {0, 2}, {2, 3}, {3, 4}}, {4, 1.4, 3}},         // a triangle with a tail
+      {6, {{0, 1}, {1, 2}, {3, 4}, {4, 5}}, {3, 1, 0}},                   // two paths
+      {4, {{0, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}, {2, 3}}, {2, 2.5, 4}}  // all joined
+  };
+  for (const line& each : lines) {
+    SCOPED_TRACE(testing::Message() << each.vertices << " vertices, " << each.edges.size() << " edges");
+    upper_triangle<double> a;
+    ASSERT_TRUE(a.gather(each.vertices, [&](const auto& add) {
+      for (std::int64_t i = 0; i < each.vertices; ++i) add(i, i, 2);
+      for (const auto& [i, j] : each.edges) add(i, j, -1);
+    }));
+    graph_search found;
+    ASSERT_TRUE(search_graph<double>({a.view(), {}}, found));
+    EXPECT_EQ(found.depth, each.expected.depth);
+    EXPECT_DOUBLE_EQ(found.width, each.expected.width);
+    EXPECT_EQ(found.core, each.expected.core);
+  }
+}
 
 // The start vector has little of the one eigenvector here whose value stands just beyond all others.
 TEST(EigenEstimation, BoundsTheSpectrumWhereRitzValuesFallShort) {

@@ -78,6 +78,16 @@ TEST(EigenSlices, FindAllThatAreWanted) {
   }
 }
 
+// Behind a value of 0 the others lie so close together that the basis is full before they have converged.
+TEST(EigenSlices, GoOnFromAFullBasis) {
+  const sparse_scope sparse;
+  const problem posed = {diagonal_model(700, [](auto i) { return i == 0 ? 0 : 1 + i / 2e4; })};
+  const std::vector<double> all = posed.eigenvalues();
+  const answer got = solve(posed, {.which = "S", .wanted = 12, .method = interval, .absolute = 1});
+  ASSERT_EQ(got.status, 0);
+  EXPECT_TRUE(close(got.values, {all.begin(), all.begin() + 12}, 1e-14));
+}
+
 // A shift beyond the end has to be found first, and one that lies too far from it or too near hides values.
 TEST(EigenSlices, FindAnEndWhereverItLies) {
   const sparse_scope sparse;
