@@ -70,7 +70,7 @@ inline constexpr int64_t strip_rows = 512;
 // on each other, and when memory is refused. No B stands for the identity.
 template <class T>
 [[nodiscard]] bool take_overlaps_away(int64_t n, int64_t m, T* x, const std::optional<triangle_view<T>>& b) {
-  constexpr T small = 300 * std::numeric_limits<T>::epsilon();
+  constexpr T small = 200 * std::numeric_limits<T>::epsilon();
   const workspace<T> products(m * m), bx(b ? n * m : 0), lengths(m);
   if (!products || !bx || !lengths) return false;
   row_blocks<T> column_blocks(m, 64), strips(n, strip_rows);
