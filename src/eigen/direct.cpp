@@ -18,18 +18,21 @@ constexpr double least_gain = 4;
 
 template <class T>
 const graph_search& direct_way<T>::graph() {
-  if (graph_) return *graph_;
-  const std::int64_t n = op_.order;
-  // Where rows are a third full, most of them have an entry in common.
-  const bool is_full = 6 * a_.col_index.size() > n * n;
-  if (is_full || !search_graph(matrices(), graph_.emplace()))
-    graph_ = {.depth = 2, .width = static_cast<double>(n), .core = n};
+  if (!graph_ && !search_graph(matrices(), graph_.emplace()))
+    graph_ = {.width = static_cast<double>(op_.order), .core = op_.order};
   return *graph_;
+}
+
+// Where rows are a third full, most of them have an entry in common, and a factor is dense.
+template <class T>
+bool direct_way<T>::is_full() const {
+  return 6 * a_.col_index.size() > op_.order * op_.order;
 }
 
 template <class T>
 std::int64_t direct_way<T>::depth(work_time most) {
-  return op_.entries_time() <= most && has_triangle() ? graph().depth : 0;
+  if (op_.entries_time() > most || !has_triangle()) return 0;
+  return is_full() ? 2 : graph().depth;
 }
 
 template <class T>
@@ -58,7 +61,9 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
     return time <= most && least_gain * time <= dense_time_;
   };
   const std::int64_t n = op_.order;
-  if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle()) return false;
+  if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle() ||
+      (is_full() && dense_time_ < never))
+    return false;
   // Edges that lead far away widen fronts more than separators, so in the end an analysis tells. It may be in vain.
   if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) &&
       2 * analysis_time(graph().core) > most)

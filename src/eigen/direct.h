@@ -32,6 +32,7 @@ class direct_way final : public way_out<T> {
 
  private:
   bool has_triangle();
+  bool is_full() const;
   const graph_search& graph();
   pencil<T> matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
