@@ -158,7 +158,8 @@ class slicer {
     // A value of a tenth of the norm isn't drowned by one next to the shift.
     const double near =
         std::max(1000 * rounding_, 0.1 * norm * std::numeric_limits<T>::epsilon() / precision());
-    place at = {0, is_low() ? 0 : 2 * norm, 0};  // most matrices have no negative eigenvalue
+    // Most matrices have no negative eigenvalue.
+    place at = {0, !is_low() ? 2 * norm : adds_up_to_zero() ? near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
         at.distance = at.surely_beyond > 0 ? std::sqrt(at.distance * at.surely_beyond)
@@ -170,6 +171,15 @@ class slicer {
       if (done != interval_answer::not_converged || at.distance == tried) return done;
     }
     return interval_answer::not_converged;
+  }
+
+  // Whether the rows of A do so, as those of a graph and of a body that nothing holds: it's singular then.
+  bool adds_up_to_zero() const {
+    const int64_t n = matrices_.order();
+    const workspace<T> ones = workspace<T>::filled(n, T{1}), sums(n);
+    if (!ones || !sums) return false;
+    multiply(matrices_.a, 1, ones.data(), sums.data());
+    return std::all_of(sums.begin(), sums.end(), [&](T sum) { return std::abs(sum) <= 10 * rounding_; });
   }
 
   // By the present factor. Where another place would be better, it tells that.
@@ -188,8 +198,9 @@ class slicer {
       return run.distance(std::min(wanted, run.krylov.size() - 1)) - run.distance(0);
     };
     const auto finds_better_place = [&] {
-      const double now = run.distance(0), better = std::max({run.error(0), spread() / 16, 1000 * rounding_});
-      if (std::max(now / better, better / now) <= 4) return false;
+      const double now = run.distance(0), better = std::max(run.error(0), spread() / 16);
+      // Copies look alike from everywhere.
+      if (better <= 1000 * rounding_ || std::max(now / better, better / now) <= 4) return false;
       at = {run.value(0), better, now};
       return true;
     };
