@@ -55,7 +55,7 @@ enum ozr_eigen_parameter {
 };
 
 /* Both methods solve a dense problem where that is cheaper: a small one, or one of which a large part is wanted.
-   For ev and gv the interval method else factorises A - shift B: two or three times for some 250 values at an end of
+   For ev and gv the interval method else factorises A - shift B: two or three times for up to 200 values at an end of
    the spectrum, and once or twice for each 50 of more. Krylov-Schur gets nowhere where values lie close together
    beside the width of the spectrum, and goes over to such factors or to the dense problem as soon as these promise
    to be quicker, unless the limit is below 10000 restarts or the memory wouldn't do. svd works by Krylov-Schur

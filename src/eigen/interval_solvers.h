@@ -57,7 +57,7 @@ struct interval_search {
 };
 
 // Pairs at an end of the spectrum that one shift finds. More would need too long a basis.
-inline constexpr std::int64_t most_by_one_shift = 256;
+inline constexpr std::int64_t most_by_one_shift = 200;
 
 // As callers without wishes have them.
 interval_parameters default_interval_parameters();
