@@ -1,7 +1,7 @@
 // All eigenpairs of A x = value B x in an interval, for a positive definite B. The interval is cut into slices with
 // some tens of eigenvalues. The Lanczos method finds those of a slice from a factor of A - shift B with a shift in its
 // middle, and the inertia of such factors tells how many there are. More values than that may lie too close to be cut
-// apart; blocks of vectors find them.
+// apart; blocks of vectors find them. Up to 200 values at an end of the spectrum come from one shift just beyond it.
 #include "src/eigen/inverse_run.h"
 #include "src/eigen/subspace.h"
 
@@ -244,7 +244,8 @@ class slicer {
     return count == last;
   }
 
-  // Lets a run grow until all wanted pairs have converged, and those of the census.
+  // Lets a run grow until all wanted pairs have converged, and those of the census unless only copies of the first value
+  // are wanted.
   template <class Hopeless>
   bool converge(inverse_run<T>& run, const census& held, const Hopeless& is_hopeless) {
     const auto allowed = [&](int64_t i) {
@@ -259,7 +260,9 @@ class slicer {
       int64_t converged = 0, within = 0;
       while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
       while (within < converged && run.distance(within) < held.distance) ++within;
-      if (converged >= search_.found && within >= held.count) return true;
+      const int64_t last = search_.found - 1;
+      if (converged > last && (within >= held.count || run.distance(last) <= (1 + closest) * run.distance(0)))
+        return true;
       if (is_hopeless()) return false;
       if (size < capacity) continue;
       if (converged <= std::exchange(converged_before, converged) || !run.cut((search_.found + size) / 2))
