@@ -62,8 +62,7 @@ class inverse_run {
       if (krylov.step() != status::success) return false;
     }
     if (projection_.solve(krylov) != status::success) return false;
-    projection_.separate_copies(
-        [&](int64_t i) { return allowed(i) * std::pow(double{projection_.value(i)}, 2); });
+    projection_.separate_copies([&](int64_t i) { return allowed(i) / distance(i) / distance(i); });
     return true;
   }
 
@@ -75,9 +74,9 @@ class inverse_run {
   double distance(int64_t i) const { return std::abs(1 / double{projection_.value(i)}); }
   const T* coefficients(int64_t i) const { return projection_.vector(i); }
   bool has_converged(int64_t i) const { return krylov.residual_of(projection_.vector(i)) <= krylov.noise(); }
-  // Of the value, as the residual has it.
+  // Of the value, as the residual has it. The square of a distance may leave the range.
   double error(int64_t i) const {
-    return krylov.residual_of(projection_.vector(i)) / std::pow(double{projection_.value(i)}, 2);
+    return krylov.residual_of(projection_.vector(i)) * distance(i) * distance(i);
   }
   // A rounding error of an inverse comes back multiplied by the square of the distance.
   double rounding(double distance) const {

@@ -286,6 +286,18 @@ TEST(EigenRange, TinyAndHugeEntriesAreLikeOthers) {
   }
 }
 
+TEST(EigenRange, TinyValuesComeFromFactorsToo) {
+  const sparse_scope sparse;
+  const model tiny = diagonal_model(400, [](auto i) { return std::ldexp(i + 1, -1000); });
+  for (const char* which : {"L", "S"}) {
+    answer got = solve({tiny}, {.which = which, .wanted = 3, .method = interval});
+    ASSERT_EQ(got.status, 0);
+    for (double& value : got.values) value = std::ldexp(value, 1000);
+    const double first = *which == 'S' ? 1 : 398;
+    EXPECT_TRUE(close(got.values, {first, first + 1, first + 2}, 1e-11));
+  }
+}
+
 // The squares of its entries are scaled, and their residuals with them.
 TEST(EigenRange, HugeMatricesHaveAbsoluteResidualsToo) {
   const sparse_scope sparse;
