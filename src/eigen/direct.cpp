@@ -65,8 +65,9 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
       (is_full() && dense_time_ < never))
     return false;
   // Edges that lead far away widen fronts more than separators, so in the end an analysis tells. It may be in vain.
-  if (!factor_ && !is_cheap(factor_size::estimate(n, graph().width)) &&
-      2 * analysis_time(graph().core) > most)
+  const auto is_affordable = [&](std::int64_t rows) { return 2 * analysis_time(rows) <= most; };
+  if (!factor_ && !is_affordable(n) && !is_affordable(graph().core) &&
+      !is_cheap(factor_size::estimate(n, graph().width)))
     return false;
   return has_factor() && is_cheap(factor_->size());
 }

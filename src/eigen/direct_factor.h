@@ -31,15 +31,15 @@ class direct_factor {
   }
 
   // By the last analysis, if there is one: all matrices must have that pattern. The solver keeps its own copy of them.
-  // False when there is no factor, or no memory; a definite matrix has one.
-  [[nodiscard]] bool factorise_definite(const triangle_view<T>& matrix) {
+  // False when there is no factor, when pivots had to be replaced, and when memory is refused; a definite matrix has one.
+  [[nodiscard]] bool factorise_alike(const triangle_view<T>& matrix) {
     return (is_analysed_ || analyse(matrix)) && call(OZR_TEMBRIX_FACTORISE, matrix, 0, nullptr, nullptr) &&
            !has_replaced_pivots();
   }
-  // The same for any matrix. Where pivots would be replaced, an analysis by the values pairs the rows. False when that
+  // By an analysis that pairs the rows by their values, which spares an indefinite matrix tiny pivots. False when that
   // doesn't lead to accurate solutions either.
-  [[nodiscard]] bool factorise(const triangle_view<T>& matrix) {
-    if (factorise_definite(matrix)) return true;
+  [[nodiscard]] bool factorise_anew(const triangle_view<T>& matrix) {
+    n_ = matrix.lines;
     control_[OZR_TEMBRIX_MATCHING] = 1;
     is_analysed_ = call(OZR_TEMBRIX_ANALYSE_FACTORISE, matrix, 0, nullptr, nullptr);
     return is_analysed_ && (!has_replaced_pivots() || solves_accurately());
@@ -52,10 +52,14 @@ class direct_factor {
 
   bool lacked_memory() const { return lacked_memory_; }
 
-  // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate. Without replaced pivots nobody
-  // looks: who wants eigenvalues measures them himself, and a look takes ten times as long as a solve where A is nearly
-  // singular.
+  // X := inv(A) B, for column-major blocks without gaps. False when that is not accurate. With a definite matrix it always
+  // is.
   [[nodiscard]] bool solve(const T* b, T* x, std::int64_t columns) {
+    return is_definite() ? solve_unjudged(b, x, columns) : call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
+  }
+  // The same for those who measure what they make of it: a look takes ten times as long as a solve where A is nearly
+  // singular. Only a factor with replaced pivots, which may belong to another matrix, needs it.
+  [[nodiscard]] bool solve_unjudged(const T* b, T* x, std::int64_t columns) {
     if (has_replaced_pivots()) return call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
     const int error = tembrix::error_of([&] {
       owner().solve_unjudged(columns, b, x);
@@ -65,6 +69,7 @@ class direct_factor {
     return error == OZR_TEMBRIX_SUCCESS;
   }
 
+  bool is_definite() const { return !has_replaced_pivots() && positive_pivots() == n_; }
   // The number of positive eigenvalues.
   std::int64_t positive_pivots() const { return control_[OZR_TEMBRIX_POSITIVE_PIVOTS]; }
 

@@ -113,7 +113,10 @@ status gv(const call<T, I>& arguments, const described_matrix<T, I>& b_matrix) {
   direct_factor<T> factor;
   if (const status done = extract_triangle(b_matrix, b); done != status::success) return done;
   if (const status done = check_symmetry(b_matrix, false); done != status::success) return done;
-  if (b_matrix.shape().rows > 0 && !factor.factorise(b.view()))
+  const auto factorise = [&] {
+    return (factor.factorise_alike(b.view()) && factor.is_definite()) || factor.factorise_anew(b.view());
+  };
+  if (b_matrix.shape().rows > 0 && !factorise())
     return factor.lacked_memory() ? status::no_memory : status::unsupported;
   return solve(arguments, &b, &factor);
 }

@@ -27,24 +27,27 @@ class shifted_factor {
   [[nodiscard]] bool make(double shift, double spacing, double clearance = 0) {
     const double first = std::copysign(std::max(4 * clearance, 1e-6 * std::abs(spacing)), spacing);
     for (double step = 0; std::abs(step) <= std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {
-      if (with_shift(shift + step, [&](const auto& shifted) { return factor_.factorise(shifted); }) &&
-          (clearance == 0 || nearest_value() >= clearance))
-        return true;
+      const bool is_made = with_shift(shift + step, [&](const auto& shifted) {
+        return factor_.factorise_alike(shifted) || factor_.factorise_anew(shifted);
+      });
+      if (is_made && (clearance == 0 || nearest_value() >= clearance)) return true;
     }
     return false;
   }
 
   // Whether no eigenvalue lies at the shift or beyond it. The matrix is definite then, and needs no pivoting.
   [[nodiscard]] bool make_beyond(double shift, spectrum_end end) {
-    return with_shift(shift, [&](const auto& shifted) { return factor_.factorise_definite(shifted); }) &&
+    return with_shift(shift, [&](const auto& shifted) { return factor_.factorise_alike(shifted); }) &&
            values_above() == (end == spectrum_end::smallest ? matrices_.order() : 0);
   }
 
   T shift() const { return shift_; }
   std::int64_t values_above() const { return factor_.positive_pivots(); }
 
-  // X := inv(A - shift B) Y, for column-major blocks without gaps.
-  [[nodiscard]] bool solve(const T* y, T* x, std::int64_t columns) { return factor_.solve(y, x, columns); }
+  // X := inv(A - shift B) Y, for column-major blocks without gaps. Whoever uses it measures the eigenpairs that he finds.
+  [[nodiscard]] bool solve(const T* y, T* x, std::int64_t columns) {
+    return factor_.solve_unjudged(y, x, columns);
+  }
 
  private:
   // What work(A - shift B) answers, or false when memory is refused.

@@ -1,5 +1,7 @@
 // What the solvers find, against dense solutions.
 #include <bit>
+#include <cmath>
+#include <numbers>
 
 #include "tests/eigen/problems.h"
 
@@ -338,6 +340,28 @@ problem indefinite_pencil(std::int64_t n) {
   };
   const auto sign = [](std::int64_t k) { return k % 3 ? 1.0 : -1.0; };
   return {congruent([&](std::int64_t k) { return sign(k) * (k + 1); }), congruent(sign)};
+}
+
+// The neighbours in a grid. Without care, a factor of B begins with its tiny diagonal and loses most digits.
+TEST(EigenPencil, KeepsItsDigitsWhereBHasATinyDiagonal) {
+  constexpr std::int64_t rows = 16, columns = 17, n = rows * columns;
+  const model identity = diagonal_model(n, [](auto) { return 1; });
+  for (const double tiny : {1e-12, 1e-10, 1e-8}) {
+    const model neighbours = model_of(n, n, [&](auto i, auto j) {
+      const std::int64_t distance = std::abs(i / columns - j / columns) + std::abs(i % columns - j % columns);
+      return distance == 0 ? tiny : distance == 1 ? 1 : 0;
+    });
+    std::vector<double> all;
+    for (std::int64_t i = 1; i <= rows; ++i) {
+      for (std::int64_t j = 1; j <= columns; ++j)
+        all.push_back(1 / (tiny + 2 * std::cos(i * std::numbers::pi / (rows + 1)) +
+                           2 * std::cos(j * std::numbers::pi / (columns + 1))));
+    }
+    std::ranges::sort(all);
+    const answer got = solve({identity, neighbours}, {.wanted = 3, .vectors = 0});
+    ASSERT_EQ(got.status, 0) << tiny;
+    EXPECT_TRUE(close(got.values, {all.end() - 3, all.end()}, 1e-10 * all.back())) << tiny;
+  }
 }
 
 TEST(EigenPencil, TakesAnIndefiniteBAsLongAsValuesAreReal) {
