@@ -30,7 +30,6 @@ void multiply(operation op, const matrix_case& of, sparse::dense_product<T, I> p
 
 template <class T, class I>
 void solve(operation op, const matrix_case& of, std::int64_t columns, sparse::dense_solve<T, I> s) {
-  if (of.is_identity()) return;
   s.how = read(op, of);
   core::run(s, 0, columns);
 }
@@ -77,6 +76,7 @@ void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, c
   const dense_lines<T> out = vector_lines(y, std::int64_t{m} * lb);
   if (alpha == T(0)) return scale(out, alpha);
   load_scaled(out, alpha, vector_lines(x, out.length));
+  if (of.is_identity()) return;
   solve<T, I>(op, of, 1, {.a = block_rows(m, m, lb, of, values, columns, start, end), .y = y});
 }
 
@@ -87,6 +87,7 @@ void bsr_sm(operation op, I m, I n, I lb, T alpha, matrix_case of, const T* valu
   const std::int64_t rows = std::int64_t{m} * lb;
   load_scaled(matrix_lines(c, rows, n, ldc, of.zero_based), alpha,
               matrix_lines(b, rows, n, ldb, of.zero_based));
+  if (of.is_identity()) return;
   solve<T, I>(op, of, n,
               {.a = block_rows(m, m, lb, of, values, columns, start, end),
                .by_rows = of.zero_based,

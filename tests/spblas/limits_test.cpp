@@ -152,6 +152,35 @@ TEST(Limits, SolvesForAlpha0) {
   EXPECT_EQ(z, zeros);
 }
 
+template <class Storage>
+struct without_arrays : Storage {
+  using Storage::Storage;
+  auto arrays() const { return decltype(Storage::arrays())(); }
+};
+
+// No solve reads the arrays of an identity.
+TEST(Limits, SolvesWithTheIdentity) {
+  const auto check = []<template <class, class> class Format>() {
+    using storage = without_arrays<Format<double, std::int64_t>>;
+    constexpr std::int64_t rows = 6, m = rows / storage::size;
+    for (const letters& how : {letters{'D', 'L', 'U', 'F'}, letters{'D', 'U', 'U', 'C'}}) {
+      const storage identity({}, rows, rows, how);
+      const matrix<double> b = whole_matrix<double>(rows, rows, 1);
+      matrix<double> x(rows, rows), first(rows, 1);
+      apply(storage::sv, identity, std::tuple('N', m), 1., how, b.data(), first.data());
+      apply(storage::sm, identity, std::tuple('N', m, rows), 1., how, b.data(), b.ld, x.data(), x.ld);
+      EXPECT_TRUE(std::equal(first.data(), first.data() + rows, b.data()));
+      EXPECT_TRUE(close(x.values, b.values, 0));
+    }
+  };
+  check.operator()<csr>();
+  check.operator()<csc>();
+  check.operator()<coo>();
+  check.operator()<dia>();
+  check.operator()<skyline>();
+  check.operator()<bsr>();
+}
+
 // A factor of 1 changes nothing, one of 0 leaves the identity out, and a large diagonal has a reciprocal.
 TEST(Limits, NumbersThatArentOrdinary) {
   using complex = std::complex<double>;
