@@ -82,10 +82,17 @@ struct rounding_bounds {
   real_of<T> at(std::int64_t i, std::int64_t j) const { return row[i] * column[j]; }
 };
 
+// Which entry of the diagonal block an LU takes as its next pivot: always the largest that is left, or the one
+// on the diagonal, unless another in its row or column is over four times larger. The out-of-core drivers
+// promise the first. In memory it would give no better solutions, and take a quarter of the time where panels
+// are small.
+enum class lu_pivoting { complete, diagonal_first };
+
 // A panel that has taken all its updates. Except in Cholesky, pivots below their bound are replaced.
 template <class T, class Int>
 struct panel_factoring {
   factor_form form;
+  lu_pivoting pivoting;
   const panel<T, Int>& target;
   rounding_bounds<T> bounds;
   pivot_counts& counts;

@@ -307,18 +307,18 @@ class supernode_worker {
                         own.buffer_.size()});
   }
 
-  // What the core reads of the target to factor it, or its diagonal block alone.
-  panel_factoring<T, Int> factoring() {
+  // What the core reads of the target to factor it.
+  panel_factoring<T, Int> factoring(lu_pivoting pivoting) {
     const rounding_bounds<T> bounds{rounding_.data(), rounding_.data() + target_.width};
     if (form_.kind != factor_kind::cholesky) {
       set_bounds(bounds.row, threshold_.relative, threshold_.row_sizes);
       set_bounds(bounds.column, 1, threshold_.column_sizes);
     }
-    return {form_, target_, bounds, counts_};
+    return {form_, pivoting, target_, bounds, counts_};
   }
   // Answers 0, or the block column of the factor, from 1, for which there is no pivot.
   [[nodiscard]] std::int64_t factor() {
-    const std::int64_t failed = core::factor_panel(factoring());
+    const std::int64_t failed = core::factor_panel(factoring(lu_pivoting::diagonal_first));
     if (failed == 0) return 0;
     std::int64_t block = target_.first_block;
     while (target_.rows.first_row(block + 1) < target_.first_row + failed) ++block;

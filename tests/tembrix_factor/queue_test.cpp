@@ -74,6 +74,21 @@ TEST(Queue, CountsTheInertia) {
   EXPECT_EQ(p.positive, laid_out.order() - negative);
 }
 
+// An LU keeps a diagonal entry of 1 unless one beside it is over four times larger. The largest is 64.
+TEST(Queue, KeepsGoodDiagonalEntriesAsPivots) {
+  const structure pair({2}, {{}});
+  for (const auto& [in_row, in_column, first_pivot] :
+       {std::tuple(4.0, -4.0, 1), {-4.5, 1.0, 2}, {1.0, 4.5, 2}}) {
+    matrix<double> a(2, 2, 1);
+    a(0, 1) = in_row, a(1, 0) = in_column, a(1, 1) = -64;
+    wide_problem<double> p(pair, {factor_kind::lu}, a);
+    launch_queue(p.arguments());
+    EXPECT_TRUE(p.is_factorised());
+    EXPECT_EQ(p.factor.row_pivots[0], first_pivot) << in_row << ", " << in_column;
+    EXPECT_EQ(p.factor.col_pivots[0], first_pivot) << in_row << ", " << in_column;
+  }
+}
+
 TEST(Queue, ReplacesSmallPivotsAndKeepsTheirSign) {
   const structure three({1, 1, 1}, {{}, {}, {}});
   matrix<double> a(3, 3);

@@ -1,4 +1,5 @@
 // The factors and solutions of the exported drivers.
+#include "common/magnitude.h"
 #include "tests/support/failures.h"
 #include "tests/tembrix_ooc/stored.h"
 
@@ -19,6 +20,18 @@ testing::AssertionResult is_solution(const matrix<T>& x, const matrix<T>& soluti
   return close(x.values, solution.values, tolerance<T>(16, 4));
 }
 
+// Elimination hardly changes the large entries of these matrices, one in each row and column of a block.
+template <class T, class Int>
+bool takes_the_largest_first(const supernodal_factor<T, Int>& factor) {
+  for (std::int64_t s = 1; s <= factor.structure.supernodes(); ++s) {
+    const auto p = factor.view().panel(s);
+    const auto size = [&](std::int64_t k) { return magnitude(p.diagonal[k + k * p.height]); };
+    for (std::int64_t k = 1; k < p.width; ++k)
+      if (size(k) > size(k - 1) * real_of<T>(1.1)) return false;
+  }
+  return true;
+}
+
 TYPED_TEST(OutOfCore, MakesTheFactorOfTheLauncherInMemory) {
   using T = TypeParam::element;
   using Int = TypeParam::integer;
@@ -29,7 +42,10 @@ TYPED_TEST(OutOfCore, MakesTheFactorOfTheLauncherInMemory) {
     ASSERT_EQ(p.factorise(), 0);
     p.read_back();
     EXPECT_TRUE(p.is_factorised());
-    if (pair.family == ooc_family::lu_partial) continue;  // in memory LU pivots completely
+    if (pair.form.kind == factor_kind::lu) {  // in memory it keeps good diagonal entries as pivots
+      EXPECT_TRUE(pair.family == ooc_family::lu_partial || takes_the_largest_first(p.factor));
+      continue;
+    }
 
     problem<T, Int> in_memory(tree.structure, pair.form, p.style);
     in_memory.factor.col_pivots = p.factor.col_pivots;

@@ -22,6 +22,7 @@ namespace ozr_core::tembrix {
 
 using ozr::magnitude;
 using ozr::real_of;
+using ozr::tembrix::lu_pivoting;
 using ozr::tembrix::mirror;
 using ozr::tembrix::pivot_counts;
 
@@ -249,25 +250,30 @@ std::int64_t factor_bunch_kaufman(diagonal_block<T> a, int sign, const pivot_rul
   return 0;
 }
 
-// P A Q = L U with a unit L, always from the largest entry that is left. Step k exchanged the whole rows k and
-// row_pivots[k], and the whole columns k and col_pivots[k]. The columns are `height` long; rows behind the block take part
-// in the elimination alone.
+// P A Q = L U with a unit L. Step k exchanged the whole rows k and row_pivots[k], and the whole columns k and
+// col_pivots[k]. The columns are `height` long; rows behind the block take part in the elimination alone.
 template <class T, class Int>
-std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, const pivot_rule<T>& rule, Int* row_pivots,
-                       Int* col_pivots) {
+std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, lu_pivoting pivoting,
+                       const pivot_rule<T>& rule, Int* row_pivots, Int* col_pivots) {
   for (std::int64_t k = 0; k < a.order; ++k) {
-    std::int64_t q = k;
-    auto highest = block_steps::highest_rank(&a(k, k), a.order - k);
-    for (std::int64_t j = k + 1; j < a.order; ++j) {
-      if (const auto rank = block_steps::highest_rank(&a(k, j), a.order - k); rank > highest)
-        highest = rank, q = j;
+    // Small blocks spend much of their time on this search. A call, or a maximum to compare with, takes longer.
+    const real_of<T> limit = 4 * magnitude(a(k, k));
+    std::int64_t larger = k + 1;
+    while (larger < a.order && magnitude(a(larger, k)) <= limit && magnitude(a(k, larger)) <= limit) ++larger;
+    std::int64_t p = k, q = k;
+    if (pivoting == lu_pivoting::complete || larger < a.order) {
+      auto highest = block_steps::highest_rank(&a(k, k), a.order - k);
+      for (std::int64_t j = k + 1; j < a.order; ++j) {
+        if (const auto rank = block_steps::highest_rank(&a(k, j), a.order - k); rank > highest)
+          highest = rank, q = j;
+      }
+      p = k + block_steps::largest(&a(k, q), a.order - k);
+      for (std::int64_t j = 0; p != k && j < a.order; ++j) std::swap(a(k, j), a(p, j));
+      if (q != k) std::swap_ranges(&a(0, k), &a(0, k) + height, &a(0, q));
+      rule.exchange(k, p, q);
     }
-    const std::int64_t p = k + block_steps::largest(&a(k, q), a.order - k);
     row_pivots[k] = static_cast<Int>(p + 1);
     col_pivots[k] = static_cast<Int>(q + 1);
-    for (std::int64_t j = 0; p != k && j < a.order; ++j) std::swap(a(k, j), a(p, j));
-    if (q != k) std::swap_ranges(&a(0, k), &a(0, k) + height, &a(0, q));
-    rule.exchange(k, p, q);
 
     if (!rule.accept(a(k, k), k)) return k + 1;
     const T inverse = T(1) / a(k, k);

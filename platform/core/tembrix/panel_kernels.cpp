@@ -140,7 +140,8 @@ std::int64_t factor_block(const panel_factoring<T, Int>& f) {
   if (f.form.kind == factor_kind::cholesky) return factor_cholesky(a, sign, f.counts);
   if (f.form.kind == factor_kind::diagonal_pivots) return factor_diagonal_pivots(a, sign, rule, p.row_pivots);
   if (f.form.kind == factor_kind::bunch_kaufman) return factor_bunch_kaufman(a, sign, rule, p.row_pivots);
-  return factor_lu(a, goes_by_whole_columns(p) ? p.height : p.width, rule, p.row_pivots, p.col_pivots);
+  return factor_lu(a, goes_by_whole_columns(p) ? p.height : p.width, f.pivoting, rule, p.row_pivots,
+                   p.col_pivots);
 }
 
 template <class T, class Int>

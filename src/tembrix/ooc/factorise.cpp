@@ -322,7 +322,7 @@ class factorisation {
       std::copy_n(wide_pivots_.data(), p.width, p.row_pivots);
       return;
     }
-    if (const std::int64_t column = core::factor_block(worker_.factoring())) {
+    if (const std::int64_t column = core::factor_block(worker_.factoring(lu_pivoting::complete))) {
       throw ended{family_ == ooc_family::cholesky ? given_.unpermuted_index[p.first_row + column - 1]
                                                   : factorisation_failed};
     }
