@@ -155,6 +155,15 @@ struct factor_shape {
   // Where a supernode's values begin; for the one behind the last, how many there are.
   std::int64_t lower_offset(std::int64_t s) const { return offset(lower_pointer, s); }
   std::int64_t upper_offset(std::int64_t s) const { return offset(upper_pointer, s); }
+  // The longest run at the head of a range whose panels of L hold no more than `most` values. It may be empty.
+  supernode_range head_of(supernode_range of, std::int64_t most) const {
+    std::int64_t end = of.first;
+    for (std::int64_t too_far = of.last + 1; end < too_far;) {
+      const std::int64_t middle = end + (too_far - end) / 2;
+      lower_offset(middle + 1) - lower_offset(of.first) <= most ? end = middle + 1 : too_far = middle;
+    }
+    return {of.first, end - 1};
+  }
 
   panel_shape<Int> shape(std::int64_t s) const {
     const std::int64_t first = first_row(s), width = first_row(s + 1) - first;

@@ -14,23 +14,26 @@
 #include <cstdint>
 
 #include "src/tembrix/supernode_worker.h"
+#include "src/tembrix_cluster/contribution_rounds.h"
 #include "src/tembrix_cluster/level_storage.h"
 
 namespace ozr::tembrix {
 
-// The room that a level needs for what belongs to other members: a whole run to contribute to, but at the
-// leaves, below which nothing contributes, only one panel.
-template <class Int>
+// The room that a level needs for what belongs to other members: their strips of a round, or a panel that its owner
+// hands on.
+template <class T, class Int>
 run_lengths room_for_level(const factor_shape<Int>& shape, bool lu, const process_tree<Int>& tree, int rank,
                            int level) {
-  run_lengths most;
   const range group = tree.group(rank, level);
-  for (std::int64_t other = group.begin; other < group.end; ++other) {
-    if (other == rank) continue;
-    const supernode_range run = tree.own(other, level);
-    if (level > 0) most.hold(lengths_of(shape, lu, run));
-    for (std::int64_t s = run.first; level == 0 && s <= run.last; ++s)
-      most.hold(lengths_of(shape, lu, {s, s}));
+  if (group.size() == 1) return {};
+  const contribution_rounds<T, Int> rounds(shape, tree, group, level);
+  run_lengths most;
+  for (std::int64_t round = 0; round < rounds.count(); ++round) {
+    run_lengths taken;
+    rounds.for_each_strip(round, [&](int member, supernode_range strip) {
+      if (group.begin + member != rank) taken = taken + lengths_of(shape, lu, strip);
+    });
+    most.hold(taken);
   }
   return most;
 }
@@ -60,24 +63,35 @@ struct level_factoriser {
     }
   }
 
-  // Leaves what this rank's lower levels subtract from a member's run in the room. On that member itself it
-  // is subtracted from the matrix, in the storage.
+  // Subtracts what the lower levels of all members contribute to a level from the matrix. This rank's part in the runs
+  // of others waits in the room for the end of its round.
   template <class Load>
-  void contribute(const tree_level<Int>& level, int member, const Load& load) {
-    const supernode_range run = level.of_member(member);
-    for (std::int64_t s = run.first; s <= run.last && !failure; ++s) {
-      const panel<T, Int> target = storage.panel_in(values_of(level, member), run.first, s);
-      worker.begin(target);
-      member == level.members.rank() ? load(target) : clear_panel(target);
-      apply_own_sources(s, level.number);
+  void contribute(const tree_level<Int>& level, const Load& load) {
+    const int me = level.members.rank();
+    const range group{level.first_rank, level.first_rank + level.members.size()};
+    const contribution_rounds<T, Int> rounds(storage.shape(), level.tree, group, level.number);
+    for (std::int64_t round = 0; round < rounds.count(); ++round) {
+      const auto for_each_strip = [&](const auto& visit) {
+        run_values<T> free = room;
+        rounds.for_each_strip(round, [&](int member, supernode_range strip) {
+          visit(member, strip, member == me ? storage.values(strip) : free);
+          if (member != me) free = free + storage.lengths(strip);
+        });
+      };
+      for_each_strip([&](int member, supernode_range strip, const run_values<T>& values) {
+        for (std::int64_t s = strip.first; s <= strip.last && !failure; ++s) {
+          const panel<T, Int> target = storage.panel_in(values, strip.first, s);
+          worker.begin(target);
+          member == me ? load(target) : clear_panel(target);
+          apply_own_sources(s, level.number);
+        }
+      });
+      for_each_strip([&](int member, supernode_range strip, const run_values<T>& values) {
+        const run_lengths lengths = storage.lengths(strip);
+        level.members.sum_to(member, values.lower, lengths.lower);
+        if (lengths.upper > 0) level.members.sum_to(member, values.upper, lengths.upper);
+      });
     }
-  }
-
-  void sum_contributions(const tree_level<Int>& level, int member) const {
-    const run_values<T> values = values_of(level, member);
-    const run_lengths lengths = storage.lengths(level.of_member(member));
-    level.members.sum_to(member, values.lower, lengths.lower);
-    if (lengths.upper > 0) level.members.sum_to(member, values.upper, lengths.upper);
   }
 
   template <class Done>
@@ -108,9 +122,13 @@ struct level_factoriser {
   template <class Load, class Done>
   void factor_level(const tree_level<Int>& level, const Load& load, const Done& done) {
     if (!level.is_shared()) return factor_alone(level.own(), load, done);
-    for (int member = 0; member < level.members.size(); ++member) {
-      if (level.number > 0 || member == level.members.rank()) contribute(level, member, load);
-      if (level.number > 0) sum_contributions(level, member);
+    if (level.number > 0) {
+      contribute(level, load);
+    } else {  // nothing lies below the leaves
+      for (std::int64_t s = level.own().first; s <= level.own().last; ++s) {
+        worker.begin(storage.panel(s));
+        load(storage.panel(s));
+      }
     }
     factor_together(level, done);
   }
@@ -133,10 +151,6 @@ struct level_factoriser {
 
  private:
   bool is_pivotal(std::int64_t s) const { return pivotal.first <= s && s <= pivotal.last; }
-
-  run_values<T> values_of(const tree_level<Int>& level, int member) const {
-    return member == level.members.rank() ? storage.values(level.number) : room;
-  }
 
   // Updates the worker's target with this rank's supernodes below a level.
   void apply_own_sources(std::int64_t target, int end_level) const {

@@ -32,7 +32,15 @@ struct run_lengths {
   void hold(const run_lengths& other) {
     lower = std::max(lower, other.lower), upper = std::max(upper, other.upper);
   }
+  friend run_lengths operator+(const run_lengths& a, const run_lengths& b) {
+    return {a.lower + b.lower, a.upper + b.upper};
+  }
 };
+// The place behind so many values.
+template <class T>
+run_values<T> operator+(const run_values<T>& from, const run_lengths& values) {
+  return {from.lower + values.lower, from.upper + values.upper};
+}
 
 template <class Int>
 run_lengths lengths_of(const factor_shape<Int>& shape, bool lu, supernode_range run) {
@@ -45,10 +53,8 @@ run_lengths lengths_of(const factor_shape<Int>& shape, bool lu, supernode_range 
 template <class Int>
 run_lengths share_lengths(const factor_shape<Int>& shape, bool lu, const process_tree<Int>& tree, int rank) {
   run_lengths sum;
-  for (int level = 0; level < tree.levels(); ++level) {
-    const run_lengths run = lengths_of(shape, lu, tree.own(rank, level));
-    sum = {sum.lower + run.lower, sum.upper + run.upper};
-  }
+  for (int level = 0; level < tree.levels(); ++level)
+    sum = sum + lengths_of(shape, lu, tree.own(rank, level));
   return sum;
 }
 
@@ -65,8 +71,7 @@ class level_storage {
     for (int level = 0; level < levels_; ++level) {
       runs_[level] = tree.own(rank, level);
       values_[level] = next;
-      const run_lengths taken = lengths(runs_[level]);
-      next = {next.lower + taken.lower, next.upper + taken.upper};
+      next = next + lengths(runs_[level]);
     }
   }
   // A window: the view's values are those of one run, which counts as the only level.
@@ -79,7 +84,6 @@ class level_storage {
 
   int levels() const { return levels_; }
   supernode_range own(int level) const { return runs_[level]; }
-  run_values<T> values(int level) const { return values_[level]; }
 
   // The level at which this rank owns a supernode, or levels().
   int level_of(std::int64_t s) const {
@@ -92,6 +96,11 @@ class level_storage {
   tembrix::panel<T, Int> panel(std::int64_t s) const {
     const int level = level_of(s);
     return panel_in(values_[level], runs_[level].first, s);
+  }
+  // Where the values of some supernodes begin that this rank owns at one level.
+  run_values<T> values(supernode_range of) const {
+    const tembrix::panel<T, Int> first = panel(of.first);
+    return {first.diagonal, first.upper};
   }
   // Of any supernode of this rank's groups, in the values of a run that begins with `first`.
   tembrix::panel<T, Int> panel_in(run_values<T> run, std::int64_t first, std::int64_t s) const {

@@ -43,6 +43,7 @@ TYPED_TEST(Drivers, SolveEveryFormOperationAndStage) {
 TYPED_TEST(Drivers, GiveWholeNumbersExactlyForEveryCut) {
   using T = TypeParam::element;
   using Int = TypeParam::integer;
+  const ozr_core::tuned_answer short_strips("strip bytes", 300);  // of one panel or some
   on_1_to_4_ranks([](const communicator& ranks) {
     const factor_form form{factor_kind::cholesky, is_complex<T>};
     for (const int leaves : {1, 2, 4, 8, 16}) {

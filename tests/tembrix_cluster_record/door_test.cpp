@@ -78,9 +78,9 @@ typed_matrix<T> uneven_grid(int type, int nx, int ny, int nz) {
   return a;
 }
 
-// Narrow panels give every rank a part of the small separators.
+// Narrow panels give every rank a part of the small separators, and short strips cut that.
 struct record_road : watched_memory {
-  const tuned_answer narrow{"widest panel", 6};
+  const tuned_answer narrow{"widest panel", 6}, short_strips{"strip bytes", 1000};
 };
 template <class Build>
 struct record_road_of : record_road {};
@@ -186,10 +186,17 @@ TEST_F(record_road, every_cut_and_both_widths_give_the_same_structure_and_bits) 
 // Most of the factor of such a network is one dense block at the top of the tree.
 TEST_F(record_road, spreads_a_network_without_good_separators) {
   const auto a = typed_matrix<double>::grid(-2, 1200, 1, 1, 1, 1200);
+  constexpr std::int64_t strip_bytes = 1 << 14;
+  const tuned_answer short_strips("strip bytes", strip_bytes);
+  const ozr_core::captured_output output;
   on_ranks(4, [&](const communicator& ranks) {
     spread_door<double> d(ranks, a);
-    EXPECT_TRUE(d.solves_at_once(a, 1, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
-    EXPECT_LT(d.record().l_value_count, 0.8 * d.record().l_value_end);
+    d.message_level = 1;  // notes what the ranks hold while they factorise
+    EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+    const pds_factor_record<std::int64_t>& r = d.record();
+    EXPECT_LT(r.l_value_count, 0.8 * r.l_value_end);
+    EXPECT_LT(r.rank_mem_held[ranks.rank()] - r.bytes_held, 4 * strip_bytes) << "room for whole runs";
+    EXPECT_TRUE(d.solves_at_once(a, 1));
   });
 }
 

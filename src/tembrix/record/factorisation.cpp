@@ -84,7 +84,7 @@ class record_factorisation {
 
   std::int32_t factorise_in_runs(supernode_range left) {
     while (!left.empty()) {
-      const supernode_range run = pds_ooc_panel_range(shape_, left, record_.ooc->budget);
+      const supernode_range run = shape_.head_of(left, record_.ooc->budget);
       if (run.empty()) return step_status::no_memory;
       panels_.hold(run);
       std::int32_t status = record_.schur_completion ? panels_.read(run) : 0;

@@ -46,15 +46,6 @@ supernode_range solved_supernodes(const pds_factor_record<Int>& record) {
   return record.phase == OZR_TEMBRIX_DIAGONAL ? schur : supernode_range{1, record.supernode_count};
 }
 
-// The longest run at the head of a range whose panels of L hold no more than `budget` values. It may
-// be empty.
-template <class Int>
-supernode_range pds_ooc_panel_range(const factor_shape<Int>& shape, supernode_range of, std::int64_t budget) {
-  std::int64_t end = of.first;
-  while (end <= of.last && shape.lower_offset(end + 1) - shape.lower_offset(of.first) <= budget) ++end;
-  return {of.first, end - 1};
-}
-
 // Panels that lie one behind the other in the record's arrays or stores: the first supernode, and where its
 // values begin. A single process has one such region, a rank one for each level.
 struct store_region {

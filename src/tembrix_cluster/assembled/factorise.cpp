@@ -44,7 +44,7 @@ class cluster_factoriser {
     const run_lengths share = share_lengths(shape, is_lu(), tree_, ranks_.rank());
     run_lengths room;
     for (int level = 0; level < tree_.levels(); ++level)
-      room.hold(room_for_level(shape, is_lu(), tree_, ranks_.rank(), level));
+      room.hold(room_for_level<T>(shape, is_lu(), tree_, ranks_.rank(), level));
     const workspace<T> lower_room(room.lower), upper_room(room.upper);
     const workspace<std::int16_t> line_sizes = take_over_line_sizes(shape.order());
     supernode_worker<T, Int> worker = structure.make_worker();

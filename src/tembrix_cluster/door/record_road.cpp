@@ -135,10 +135,9 @@ class record_road final : public cluster_road<T, Int> {
   // Leaves its work arrays in the record.
   void make_factor(const communicator& ranks, const door_call<Int>& call) {
     kept_numbers& kept = factors_[call.factor_number - 1];
-    run_lengths room;
     together(ranks, [&] {
       take_values(call, kept);
-      room = prepare_storage(call.factor_number);
+      prepare_storage(call.factor_number);
     });
     record_.pivot_threshold = rounding_left<T>;
     record_.message_level = call.message_level;
@@ -152,6 +151,7 @@ class record_road final : public cluster_road<T, Int> {
     if (!chosen_.out_of_core) {
       together(ranks, [&] {
         release_array(record_, record_.value_storage);
+        const run_lengths room = room_for_others();
         record_.template renew<T>(record_.range_work, room.lower);
         record_.template renew<T>(record_.solve_work, room.upper);
       });
@@ -191,8 +191,8 @@ class record_road final : public cluster_road<T, Int> {
     if (call.control[control::nan_test] != 0) copy_.check_numbers(static_cast<const T*>(call.a));
   }
 
-  // Makes all that the distribution of the values needs. Answers the room for the runs of other ranks.
-  run_lengths prepare_storage(Int number) {
+  // Makes all that the distribution of the values needs.
+  void prepare_storage(Int number) {
     const record_rows<Int> rows = rows_of(record_);
     const int64_t own_full = rows.full_start(rows.own.end);
     record_.template renew<T>(record_.value_storage, std::max<int64_t>(record_.local_entries + own_full,
@@ -200,24 +200,36 @@ class record_road final : public cluster_road<T, Int> {
     record_.template renew<T>(record_.solve_work, chosen_.unsymmetric() ? 0 : own_full);
     if (Int*& pivots = record_.pivots[number - 1]; !pivots)
       record_.keep(pivots, (chosen_.unsymmetric() ? 2 : 1) * rows.n);
+    if (chosen_.out_of_core && !record_.ooc) open_stores();
+  }
 
+  run_lengths room_for_others() {
     const one_based_ranges shifted(record_);
-    const factor_shape<Int> shape = shape_of(record_);
-    run_lengths room, own_shared;
-    for (int level = 1; level < record_.group_pair_count; ++level) {
-      if (record_.level_group_size[level] == 1) continue;
-      room.hold(room_for_level(shape, chosen_.unsymmetric(), tree_of(record_), record_.rank, level));
-      own_shared.hold(lengths_of(shape, chosen_.unsymmetric(), tree_of(record_).own(record_.rank, level)));
-    }
-    if (chosen_.out_of_core && !record_.ooc) open_stores(std::max(room.lower, own_shared.lower));
+    run_lengths room;
+    for (int level = 1; level < record_.group_pair_count; ++level)
+      room.hold(
+          room_for_level<T>(shape_of(record_), chosen_.unsymmetric(), tree_of(record_), record_.rank, level));
     return room;
   }
 
+  int64_t longest_shared_run() {
+    const one_based_ranges shifted(record_);
+    const process_tree<Int> tree = tree_of(record_);
+    run_lengths longest;
+    for (int level = 1; level < tree.levels(); ++level) {
+      const ozr::range group = tree.group(record_.rank, level);
+      for (int64_t member = group.begin; group.size() > 1 && member < group.end; ++member)
+        longest.hold(lengths_of(shape_of(record_), false, tree.own(member, level)));
+    }
+    return longest.lower;
+  }
+
   // Behind the window each buffer has room for the longest run of a shared level, and for any one panel.
-  void open_stores(int64_t longest_run) {
+  void open_stores() {
     int64_t largest_panel = 0;
     for (int64_t s = 1; s <= record_.supernode_count; ++s)
       largest_panel = std::max(largest_panel, lengths_of(shape_of(record_), false, {s, s}).lower);
+    const int64_t behind = std::max(largest_panel, longest_shared_run());
     const int64_t wanted = core::tuned("panel window bytes", window_bytes) / int64_t{sizeof(T)};
     disk_.budget = record_.ooc_panel_area = std::max(largest_panel, std::min(wanted, record_.l_value_count));
     for (int64_t** table : {&disk_.resident, &disk_.lower_location, &disk_.upper_location}) {
@@ -225,7 +237,7 @@ class record_road final : public cluster_road<T, Int> {
       std::fill_n(*table, record_.supernode_count, table == &disk_.resident ? residence::not_needed : -1);
     }
     for (int store = 0; store < (chosen_.unsymmetric() ? 2 : 1); ++store) {
-      buffers_[store] = {record_, needed<T>(disk_.budget + std::max(longest_run, largest_panel))};
+      buffers_[store] = {record_, needed<T>(disk_.budget + behind)};
       (store == 0 ? disk_.lower_buffer : disk_.upper_buffer) = buffers_[store].data();
       const int64_t values = store == 0 ? record_.l_value_count : record_.u_value_count;
       files_[store] = core::value_file(product_of(values, sizeof(T)));

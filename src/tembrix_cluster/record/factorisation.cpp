@@ -101,7 +101,8 @@ class rank_factorisation {
 
   void factorise(const tree_level<Int>& level) {
     if (level.is_shared()) {
-      for (int member = 0; member < level.members.size(); ++member) sum_updates(level, member);
+      if (!on_disk_) perform(task::update, level.own(), level.number);
+      for (int member = 0; on_disk_ && member < level.members.size(); ++member) sum_on_disk(level, member);
       factorise_together(level);
     } else if (on_disk_) {
       factorise_in_pieces(level);
@@ -112,7 +113,7 @@ class rank_factorisation {
 
   void factorise_in_pieces(const tree_level<Int>& level) {
     for (supernode_range left = level.own(); !left.empty() && status() == 0;) {
-      const supernode_range piece = pds_ooc_panel_range(shape_, left, record_.ooc->budget);
+      const supernode_range piece = shape_.head_of(left, record_.ooc->budget);
       perform(task::prepare, piece, level.number);
       perform(task::alone, piece, level.number);
       write(level.number, piece, room_of<T>(record_));
@@ -121,25 +122,18 @@ class rank_factorisation {
     }
   }
 
-  void sum_updates(const tree_level<Int>& level, int member) {
+  // A whole run at once, since each part of it would read its sources anew.
+  void sum_on_disk(const tree_level<Int>& level, int member) {
     const supernode_range run = level.of_member(member);
     if (run.empty()) return;
-    const bool own = member == level.members.rank();
     const run_lengths length = lengths(run);
-    run_values<T> values = room_of<T>(record_);
-    if (on_disk_) {
-      values = update_area_of<T>(record_);
-      std::fill_n(values.lower, length.lower, T(0));
-      std::fill_n(values.upper, length.upper, T(0));
-      update_from_disk(level.number, run);
-    } else {
-      if (own)
-        values = level_storage<T, Int>(view_of<T>(record_), level.tree, record_.rank).values(level.number);
-      perform(task::update, run, level.number);
-    }
+    const run_values<T> values = update_area_of<T>(record_);
+    std::fill_n(values.lower, length.lower, T(0));
+    std::fill_n(values.upper, length.upper, T(0));
+    update_from_disk(level.number, run);
     level.members.sum_to(member, values.lower, length.lower);
     if (values.upper) level.members.sum_to(member, values.upper, length.upper);
-    if (on_disk_ && own) write(level.number, run, values);
+    if (member == level.members.rank()) write(level.number, run, values);
   }
 
   // Takes as many of this rank's sources at a time as the buffers hold.

@@ -19,9 +19,9 @@ namespace ozr::tembrix {
 
 //   alone      factorises a run whose sources are all this rank's. On disk it lies in the buffers, where `prepare`
 //              has put the matrix and the updates of all panels before the run.
-//   update     subtracts what this rank's lower levels contribute to a member's run: in its own storage, or from
-//              zero in `range_work` and `solve_work`. On disk it subtracts the loaded sources in the update area,
-//              which is clear at first, and first puts the matrix there if the run is this rank's.
+//   update     subtracts what the lower levels of all members contribute to a level. On disk it subtracts the loaded
+//              sources of this rank from one member's run in the update area, which is clear at first, and first puts
+//              the matrix there if the run is this rank's.
 //   together   factorises the runs of all members, once they have their sums.
 enum class task { alone, prepare, update, together };
 
@@ -54,7 +54,7 @@ class rank_task {
       what == task::together ? steps_.factor_together(*level_, done)
                              : steps_.factor_alone(run_, placed_already, done);
     } else if (!on_disk_) {
-      steps_.contribute(*level_, record_.sn_owner[run_.first - 1] - level_->first_rank, placed_already);
+      steps_.contribute(*level_, placed_already);
     } else if (!steps_.failure) {
       what == task::prepare ? prepare() : update_with_loaded(first_source);
     }
