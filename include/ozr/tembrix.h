@@ -55,7 +55,10 @@ enum ozr_tembrix_phase {
   OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE = 13,
   OZR_TEMBRIX_FACTORISE_SOLVE = 23,
   /* The stages of a solve. Each reads b and writes x; each fed with the x of the one before, they give the
-     whole. */
+     whole. Together they are the same linear operator in every call. A whole solve isn't where pivots were
+     replaced: what the system doesn't determine of x comes out anew each time. So iterations with the inverse,
+     like a search for the frequencies of a free structure around 0, take the stages, whose
+     OZR_TEMBRIX_NOT_ACCURATE then only tells of the replaced pivots. */
   OZR_TEMBRIX_FORWARD = 331,
   OZR_TEMBRIX_DIAGONAL = 332,
   OZR_TEMBRIX_BACKWARD = 333,
@@ -70,7 +73,9 @@ enum ozr_tembrix_position {
   OZR_TEMBRIX_SINGLE_PRECISION = 27, /* not 0: a, b and x are floats */
   OZR_TEMBRIX_ZERO_BASED = 34,       /* not 0: ia and ja count from 0 */
   /* Above 0: large entries are matched to the diagonal and the matrix is scaled, from its values. For the
-     symmetric indefinite types, matched rows with a weak diagonal stay side by side. */
+     symmetric indefinite types, matched rows with a weak diagonal stay side by side. Values that go on to change
+     by orders of magnitude, as in an optimiser, outgrow a matching: analyse again when a factorisation replaces
+     pivots, or a solve makes more than some 5 steps. */
   OZR_TEMBRIX_MATCHING = 12,
   /* Above 1: n, ia, ja and perm count blocks of this order, and b and x have n times as many rows. Blocks are
      stored whole, by columns when one-based, by rows when zero-based. Below 0: rows that are alike to so many
@@ -104,8 +109,9 @@ enum ozr_tembrix_position {
   /* Written. */
   OZR_TEMBRIX_STEPS_MADE = 6,       /* of refinement, by this solve */
   OZR_TEMBRIX_REPLACED_PIVOTS = 13, /* by this factorisation */
-  /* For OZR_TEMBRIX_REAL_SYMMETRIC and OZR_TEMBRIX_HERMITIAN: the inertia, certain when no pivot was
-     replaced. */
+  /* For OZR_TEMBRIX_REAL_SYMMETRIC and OZR_TEMBRIX_HERMITIAN: the inertia. It is reliable when no pivot was
+     replaced, with Bunch-Kaufman pivots and a matching of the same values. With pivots of 1 x 1 small ones can
+     make the count wrong, though none is replaced. */
   OZR_TEMBRIX_POSITIVE_PIVOTS = 21,
   OZR_TEMBRIX_NEGATIVE_PIVOTS = 22
 };
