@@ -98,7 +98,8 @@ void give_back(void* block) {
 // Large blocks that were freed wait here for the next request, since fresh pages cost several times what a
 // kernel takes to fill them: 8 threads that each get, fill and free 8 MB need 0.12 ms a round, else 0.6 ms.
 //
-// No request waits for long, nor for a fork: it goes to the system then.
+// No request waits for long, nor for a fork: it goes to the system then. Only one that the system refuses waits, to give
+// back what is kept.
 class kept_blocks {
  public:
   // A kept block that fits and isn't much too large, or null.
