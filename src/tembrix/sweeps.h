@@ -263,8 +263,12 @@ std::int64_t forward(const Factor& factor, factor_form form, bool transposed, su
 
 template <class Factor, class T>
 void solve_diagonal(const Factor& factor, factor_form form, supernode_range of, vectors<T> x) {
-  for (std::int64_t s = of.first; s <= of.last && form.has_diagonal_step(); ++s)
-    diagonal_step(factor.panel(s), form, x);
+  if (!form.has_diagonal_step()) return;
+  std::int64_t s = of.first;
+  if constexpr (requires { factor.plain_panel_of(s); }) {
+    for (; s <= of.last && factor.rows.is_scalar(); ++s) diagonal_step(factor.plain_panel_of(s), form, x);
+  }
+  for (; s <= of.last; ++s) diagonal_step(factor.panel(s), form, x);
 }
 
 template <class Factor, class T>
