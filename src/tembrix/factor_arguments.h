@@ -48,12 +48,10 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   // order, the mapped ones write it.
   Int* schedule = nullptr;
 
-  // The (first, last) supernode of each group. Mapped launchers find behind them that of the supernodes above. A queue
-  // needs none; its schedule begins with the groups as they stand, and one worker takes all of a group.
-  const Int* group_ranges = nullptr;
-  std::int64_t group_count = 1;
-
   // Queue launchers only.
+  // The schedule begins with so many groups, and one worker takes all of each. Their places, from 0, and the end.
+  std::int64_t groups = 0;
+  const Int* group_start = nullptr;
   // Above 0: only so many supernodes, the first of the schedule, are made anew. The panels of the others stay.
   std::int64_t scheduled = 0;
   pivot_counts* counts_of_supernode = nullptr;  // may be null
@@ -65,6 +63,9 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   T* factor_diagonal = nullptr;
 
   // Mapped launchers only.
+  // The (first, last) supernode of each group, and behind them that of the supernodes above.
+  const Int* group_ranges = nullptr;
+  std::int64_t group_count = 1;
   const Int* supernode_parent = nullptr;
   std::int64_t total_work = 0;  // for the percentage: the sum of rows times scalar columns of all supernodes
   Int message_level = 0;

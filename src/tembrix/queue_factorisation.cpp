@@ -37,10 +37,10 @@ class queue_factorisation {
     if (!factor_.is_possible()) return factor_.report({}, factorisation_failed);
     const bool has_schur_block = first_trailing_ <= view_.supernodes;
     if (has_schur_block) std::fill_n(given_.schur_block, schur_rows().size() * schur_rows().size(), T(0));
-    run_pass(team, 1);
+    run_pass(team, 0);
     if (has_schur_block && given_.schur_mode == 2) {
       completing_ = true;
-      run_pass(team, first_trailing_);
+      run_pass(team, first_trailing_ - 1);
     }
     factor_.report(counts_, error_);
   }
@@ -71,12 +71,11 @@ class queue_factorisation {
     for (std::int64_t k = 0; k < given_.scheduled; ++k) given_.factored[std::abs(given_.schedule[k]) - 1] = 0;
   }
 
-  // Works through the schedule from a position on. Groups that begin it go whole, the others one by one.
-  void run_pass(std::int64_t team, std::int64_t first) {
-    const Int* const ranges = given_.group_ranges;
-    const std::int64_t groups = ranges && first == 1 ? given_.group_count : 0;
-    if (groups > 0) first = ranges[2 * groups - 1] + 1;
-    const std::int64_t count = groups + scheduled() - first + 1;
+  // Works through the schedule from a place on, counted from 0. Groups go whole, the others one by one.
+  void run_pass(std::int64_t team, std::int64_t begin) {
+    const std::int64_t groups = begin == 0 ? given_.groups : 0;
+    if (groups > 0) begin = given_.group_start[groups];
+    const std::int64_t count = groups + scheduled() - begin;
     if (count < 1) return;
     alignas(64) std::atomic<std::int64_t> next{0};  // it orders nothing: the flags do
     parallel_run(std::clamp<std::int64_t>(team, 1, count), [&](std::int64_t) {
@@ -85,13 +84,10 @@ class queue_factorisation {
       while (!has_failed()) {
         const std::int64_t taken = next.fetch_add(1, std::memory_order_relaxed);
         if (taken >= count) break;
-        supernode_range mine;
-        if (taken < groups) {
-          mine = {ranges[2 * taken], ranges[2 * taken + 1]};
-        } else {
-          mine.first = mine.last = std::abs(given_.schedule[first + taken - groups - 1]);
-        }
-        for (std::int64_t s = mine.first; s <= mine.last && !has_failed(); ++s) process(worker, s);
+        range mine{begin + taken - groups, begin + taken - groups + 1};
+        if (taken < groups) mine = {given_.group_start[taken], given_.group_start[taken + 1]};
+        for (std::int64_t k = mine.begin; k < mine.end && !has_failed(); ++k)
+          process(worker, std::abs(given_.schedule[k]));
       }
       const std::lock_guard lock(counts_mutex_);
       counts_ += worker.counts();

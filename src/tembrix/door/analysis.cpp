@@ -286,40 +286,97 @@ class analyser {
                  a.update_source.data(), a.update_rows.data());
   }
 
-  // First the leaves of the subtree map, each a piece of work for one thread. Then by height above them: neighbours in a
-  // postorder would wait for each other. The marked rows come last.
   void order_work() {
-    const Int in_leaves = a.leaves > 1 ? a.subtree_words[2 * a.leaves - 1] : 0;
-    const workspace<Int> height = needed<Int>(a.supernode_count + 1, 0);
-    for (int64_t s = in_leaves + 1; s <= a.supernode_count; ++s) {
-      const Int parent = a.supernode_parent[s - 1];
-      if (parent != 0) height[parent] = std::max<Int>(height[parent], height[s] + 1);
-    }
-    a.schedule = needed<Int>(a.supernode_count);
-    std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
-    const Int leading = static_cast<Int>(a.trailing().first - 1);
-    const workspace<Int> next = needed<Int>(a.supernode_count + 1, 0);  // of each height
-    next[0] = in_leaves;
-    for (Int s = in_leaves + 1; s <= leading; ++s) ++next[height[s] + 1];
-    std::partial_sum(next.begin(), next.end(), next.begin());
-    for (Int s = in_leaves + 1; s <= leading; ++s) a.schedule[next[height[s]]++] = s;
+    work_time all{};
+    for (Int s = 1; s <= a.supernode_count; ++s) all += time_of(s);
+    const work_time small = all / (2 * leaves_for_machine());
+    const workspace<Int> whole = find_whole_subtrees(small);
+    schedule(whole);
+    group(whole, small);
+  }
 
-    // What a team adds above the leaves: panels come from other cores, and on every level it waits. The products, which
-    // are small and half as fast as large ones, and what else the leaves take, should take longer on one core.
-    constexpr work_time in_leaf{1}, a_supernode{0.5}, a_level{3};
+  // One thread takes all of a subtree that is small, or for which a team would take as long. Answers the root of the one
+  // that each supernode belongs to, or 0.
+  workspace<Int> find_whole_subtrees(work_time small) {
+    const Int count = static_cast<Int>(a.supernode_count);
+    // What one thread and a team take, by the roots of subtrees. Place 0 has the whole tree.
+    const workspace<work_time> alone = needed<work_time>(count + 1, work_time(0)),
+                               shared = needed<work_time>(count + 1, work_time(0));
+    workspace<Int> whole = needed<Int>(count + 1, 0);
+    for (Int s = 1; s <= count; ++s) {
+      alone[s] += time_of(s);
+      shared[s] += time_behind_source(s);
+      if (s < a.trailing().first && alone[s] <= std::max(small, shared[s])) {
+        whole[s] = s;
+        shared[s] = alone[s];
+      }
+      const Int parent = a.supernode_parent[s - 1];
+      alone[parent] += alone[s];
+      shared[parent] = std::max(shared[parent], shared[s]);
+    }
+    for (Int s = count; s > 0; --s) {
+      const Int above = whole[a.supernode_parent[s - 1]];
+      if (above > 0) whole[s] = above;
+    }
+    // Those who wait take time from other programs, so a team must be well ahead.
+    a.suits_team = alone[0] > 1.5 * shared[0];
+    return whole;
+  }
+
+  // Whole subtrees come first. The other supernodes follow by their height above these: neighbours in a postorder would
+  // wait for each other. The marked rows come last.
+  void schedule(const workspace<Int>& whole) {
+    const int64_t count = a.supernode_count;
+    const workspace<int64_t> place = needed<int64_t>(count + 1, count + 1);
+    for (int64_t s = 1; s <= count; ++s) {
+      int64_t& above = place[a.supernode_parent[s - 1]];
+      if (whole[s] > 0) {
+        place[s] = whole[s];
+      } else {
+        above = std::max(above, place[s] + 1);
+      }
+    }
+    a.schedule = needed<Int>(count);
+    std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
+    std::ranges::stable_sort(a.schedule.begin(), a.schedule.begin() + a.trailing().first - 1, {},
+                             [&](Int s) { return place[s]; });
+  }
+
+  // Small subtrees that follow each other go together. The root is the last of each.
+  void group(const workspace<Int>& whole, work_time small) {
+    a.group_start = needed<Int>(a.supernode_count + 1, 0);
+    work_time begun{};
+    for (Int k = 0; k < a.supernode_count && whole[a.schedule[k]] > 0; ++k) {
+      const Int s = a.schedule[k];
+      begun += time_of(s);
+      a.group_start[a.groups + 1] = k + 1;
+      if (whole[s] != s || begun < small) continue;
+      ++a.groups;
+      begun = work_time(0);
+    }
+    a.groups += begun > work_time(0);
+  }
+
+  // Of a supernode on one core.
+  work_time time_of(Int s) const {
+    constexpr work_time without_products{1};
+    return without_products + time_of_products(s, listed(s));
+  }
+  // What is left for it when its last source is there, whose panel comes from another core.
+  work_time time_behind_source(Int s) const {
+    constexpr work_time handover{4.5};
+    return handover + time_of_products(s, std::min(2 * width(s), listed(s)));
+  }
+  // With so many columns. These products are small, and half as fast as large ones.
+  work_time time_of_products(Int s, double columns) const {
     const double block = static_cast<double>(matrix_.rows) / static_cast<double>(a.n);
     const work_time product =
         2 * block * block * block *
         (chosen_.is_complex() ? product_time<std::complex<double>>(1) : product_time<double>(1));
-    work_time products{};
-    for (int64_t s = 0; s < a.supernode_count; ++s) {
-      const double width = a.supernode_first_column[s + 1] - a.supernode_first_column[s],
-                   listed = a.row_index_start[s + 1] - a.row_index_start[s];
-      products += width * listed * listed * product;
-    }
-    a.suits_team = products + in_leaf * in_leaves >
-                   a_supernode * (a.supernode_count - in_leaves) + a_level * (1.0 + std::ranges::max(height));
+    return width(s) * listed(s) * columns * product;
   }
+  double width(Int s) const { return a.supernode_first_column[s] - a.supernode_first_column[s - 1]; }
+  double listed(Int s) const { return a.row_index_start[s] - a.row_index_start[s - 1]; }
 
   analysis<Int>& a;
   const settings& chosen_;

@@ -44,8 +44,8 @@ struct analysis {
 
   // The work, as factor_arguments.h tells it.
   workspace<Int> supernode_parent;  // 0 for a root
-  workspace<Int> schedule, subtree_words;
-  int64_t leaves;
+  workspace<Int> schedule, group_start, subtree_words;
+  int64_t leaves, groups = 0;
   bool suits_team = false;  // to be factorised
   workspace<int64_t> update_start;
   workspace<Int> update_count, update_source, update_rows;

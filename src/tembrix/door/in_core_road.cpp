@@ -25,9 +25,9 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
     if (reached.size() == 0) return;
     arguments.schedule = reached.data();
     arguments.scheduled = reached.size();
-  } else if (given.structure.leaves > 1) {
-    arguments.group_ranges = given.structure.subtree_words.data();
-    arguments.group_count = given.structure.leaves;
+  } else {
+    arguments.group_start = given.structure.group_start.data();
+    arguments.groups = given.structure.groups;
   }
   factorise_by_queue(arguments, given.structure.suits_team ? thread_budget() : 1);
   fail_unless(error == 0, error_of_launcher(error));
