@@ -41,12 +41,15 @@ inline bool is_all_ones(const std::vector<double>& x) {
 }
 
 enum class direct_step { analysis, cholesky, lu };
+inline std::string name_of(direct_step step) {
+  constexpr const char* names[] = {"direct_analysis", "direct_cholesky", "direct_lu"};
+  return names[static_cast<int>(step)];
+}
 
 // A solver is made from a system, and has analyse(), factorise() and solve(x), which say whether
 // they succeeded.
 template <class Solver>
-void time_direct_step(benchmark::State& state, direct_step step) {
-  grid_system system(state.range(0), step != direct_step::lu);
+void time_direct_step(benchmark::State& state, direct_step step, grid_system system) {
   for (auto _ : state) {
     Solver solver(system);
     const bool analysis = step == direct_step::analysis;
@@ -64,9 +67,10 @@ void time_direct_step(benchmark::State& state, direct_step step) {
 
 template <class Solver>
 bool measure_direct(direct_step step, const std::string& suffix = "") {
-  const char* const names[] = {"direct_analysis", "direct_cholesky", "direct_lu"};
-  benchmark::RegisterBenchmark((names[static_cast<int>(step)] + suffix).c_str(), time_direct_step<Solver>,
-                               step)
+  const auto time = [step](benchmark::State& state) {
+    time_direct_step<Solver>(state, step, {state.range(0), step != direct_step::lu});
+  };
+  benchmark::RegisterBenchmark((name_of(step) + suffix).c_str(), time)
       ->Arg(60)
       ->Arg(80)
       ->Iterations(1)

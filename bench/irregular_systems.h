@@ -1,5 +1,6 @@
-// Systems without the regularity of a grid: meshes of scattered points, in all steps on one core; graphs whose factors
-// have hardly more entries than the matrix, in solves of one column; and the steps of Newton's method for a network.
+// Systems without the regularity of a cube: meshes of scattered points, in all steps on one core; slender ones, whose
+// elimination hardly branches, in factorisations; graphs whose factors have hardly more entries than the matrix, in
+// solves of one column; and the steps of Newton's method for a network.
 #pragma once
 
 #include <algorithm>
@@ -33,6 +34,33 @@ inline grid_system system_of(std::int64_t vertices, std::vector<std::pair<std::i
     matrix.end_row();
   }
   return {std::move(matrix), definite};
+}
+
+inline grid_system band(std::int64_t rows, std::int64_t half_width, bool definite) {
+  std::vector<std::pair<std::int64_t, std::int64_t>> edges;
+  for (std::int64_t i = 0; i < rows; ++i)
+    for (std::int64_t j = i + 1; j <= std::min(i + half_width, rows - 1); ++j) edges.emplace_back(i, j);
+  return system_of(rows, std::move(edges), definite);
+}
+
+template <class Solver>
+bool measure_slender(direct_step step) {
+  const std::pair<const char*, grid_system (*)(bool)> slender[] = {
+      {"full", [](bool definite) { return definite ? band(3000, 3000, true) : band(2000, 2000, false); }},
+      {"band", [](bool definite) { return band(20000, 300, definite); }},
+      {"beam", [](bool definite) {
+         return grid_system({12, 12, 300}, definite);
+       }}};
+  for (const auto& [name, make] : slender) {
+    const auto time = [step, make](benchmark::State& state) {
+      time_direct_step<Solver>(state, step, make(step != direct_step::lu));
+    };
+    benchmark::RegisterBenchmark((name_of(step) + "/" + name).c_str(), time)
+        ->Iterations(1)
+        ->UseManualTime()
+        ->Unit(benchmark::kMillisecond);
+  }
+  return true;
 }
 
 // Points anywhere in a square or a cube, each tied to about six nearby, and in no order.

@@ -85,6 +85,8 @@ struct solver_of_changed_row : fused_solver {
 
 const bool added = measure_direct<solver>(direct_step::analysis) &&
                    measure_direct<solver>(direct_step::cholesky) && measure_direct<solver>(direct_step::lu) &&
+                   measure_slender<solver>(direct_step::cholesky) &&
+                   measure_slender<solver>(direct_step::lu) &&
                    measure_direct<solver_on_one_core>(direct_step::cholesky, "_one_core") &&
                    measure_direct<solver_on_one_core>(direct_step::lu, "_one_core") &&
                    measure_direct<fused_solver>(direct_step::cholesky, "_fused") &&

@@ -56,9 +56,9 @@ struct default_solver : solver {
   explicit default_solver(const grid_system& system) : solver(system) { cholmod_l_defaults(&common_); }
 };
 
-const bool added = measure_small<default_solver, one_core>(true) &&
-                   measure_irregular<default_solver, one_core>() &&
-                   measure_direct<solver>(direct_step::analysis) &&
-                   measure_direct<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
+const bool added =
+    measure_small<default_solver, one_core>(true) && measure_irregular<default_solver, one_core>() &&
+    measure_direct<solver>(direct_step::analysis) && measure_direct<solver>(direct_step::cholesky) &&
+    measure_slender<solver>(direct_step::cholesky) && direct_solves<solver>::measure(1);
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <dmumps_c.h>
 #include <suitesparse/cholmod.h>
 
-#include "bench/grid_systems.h"
+#include "bench/irregular_systems.h"
 
 namespace {
 
@@ -64,6 +64,6 @@ class solver {
   std::vector<int> rows_, columns_, positions_;
 };
 
-const bool added = measure_direct<solver>(direct_step::lu);
+const bool added = measure_direct<solver>(direct_step::lu) && measure_slender<solver>(direct_step::lu);
 
 }  // namespace

@@ -2,7 +2,7 @@
 // threaded BLAS.
 #include <suitesparse/umfpack.h>
 
-#include "bench/grid_systems.h"
+#include "bench/irregular_systems.h"
 #include "bench/peers/one_core.h"
 
 namespace {
@@ -50,6 +50,7 @@ struct default_solver : solver {
   explicit default_solver(const grid_system& system) : solver(system) { umfpack_dl_defaults(control_); }
 };
 
-const bool added = measure_direct<solver>(direct_step::lu) && measure_small<default_solver, one_core>(false);
+const bool added = measure_direct<solver>(direct_step::lu) && measure_slender<solver>(direct_step::lu) &&
+                   measure_small<default_solver, one_core>(false);
 
 }  // namespace
