@@ -22,12 +22,12 @@
    1e-13 (single 1e-6) of the size of its row and column counts as rounding error, and is replaced by 1e-8
    (3e-4) of it. Sizes r and c have |a(i, j)| <= r(i) c(j), closely somewhere in each row and column, so that
    units of measure don't matter. A factor may thus belong to another matrix, so the solver judges each column.
-   Its x is right when each |b - op(A) x|(i) is at most 1000 machine epsilons of (|b| + |op(A)| |x|)(i), or of 1e-12
-   of the largest of these; and, where rounding them may change more than 1e-6 (single 1e-2) of b, when it doesn't
-   change x in the first digit, which can't be told after more than 50 replaced pivots. So a singular system gives
-   its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE. Above 100 epsilons the solver refines while that
-   halves the figure; a Krylov method goes on for columns that aren't right yet. Single precision is judged and
-   mended in double, with the same factor.
+   Its x is right when each |b - op(A) x|(i) is at most 1000 machine epsilons (single 100) of (|b| + |op(A)| |x|)(i),
+   or of 1e-12 of the largest of these, where rows are compared by their sizes |op(A)| 1. And where rounding errors
+   may reach 1e-4 (single 1e-2) of an element of b, or of the largest where one is 0, they must not change x in the
+   first digit. So a singular system gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE. Above
+   100 epsilons the solver refines while that halves the figure; a Krylov method goes on for columns that aren't
+   right yet. Single precision is judged and mended in double, with the same factor.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H

@@ -39,7 +39,10 @@ void call_report::factorised(int64_t replaced_pivots) {
 void call_report::solved() {
   if (!prints_) return;
   core::print("Forward and Backward substitution time : %1.7f sec \n", lap());
-  if (backward_error >= 0) core::print("Backward error                         : %.1e\n", backward_error);
+  if (solutions.backward_error < 0) return;
+  core::print("Backward error                         : %.1e\n", solutions.backward_error);
+  if (!solutions.is_determined)
+    core::print("The matrix is singular, or nearly so: rounding errors of this size change the solution\n");
 }
 
 void call_report::finished() const {

@@ -27,6 +27,12 @@ struct matrix_figures {
   }
 };
 
+// What there is to tell of the solutions of a call.
+struct solution_figures {
+  double backward_error = -1;  // negative where it wasn't measured
+  bool is_determined = true;   // false where rounding would change a solution
+};
+
 class call_report {
  public:
   explicit call_report(bool prints);
@@ -39,7 +45,7 @@ class call_report {
   // The end of the call.
   void finished() const;
 
-  double backward_error = -1;  // of the solution; negative where it wasn't measured
+  solution_figures solutions;
 
  private:
   double lap();
@@ -57,7 +63,7 @@ int run_phases(const phase_steps& runs, Solver* held, const door_call<Int>& call
     report.factorised(call.control[control::bad_pivots]);
   }
   if (runs.solve) {
-    error = held->solve(call, report.backward_error);
+    error = held->solve(call, report.solutions);
     report.solved();
   }
   report.finished();

@@ -22,7 +22,7 @@ struct solver : local_owner {
   virtual void check(const door_call<Int>& call) const = 0;
   // These answer 0 or that the result is not accurate, and throw all other errors.
   virtual int factorise(const door_call<Int>& call) = 0;
-  virtual int solve(const door_call<Int>& call, double& backward_error) = 0;
+  virtual int solve(const door_call<Int>& call, solution_figures& figures) = 0;
 };
 
 // The leaves of the fused drivers' subtree map. They gain nothing from more than one.
@@ -85,7 +85,7 @@ class solver_of final : public solver<Int> {
     return problem_.chosen.schur_mode != 0 ? unmeasured(kept.counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
 
-  int solve(const door_call<Int>& call, double& backward_error) override {
+  int solve(const door_call<Int>& call, solution_figures& figures) override {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const solve_request<T> request = request_of(call);
     call.control[control::refinement_steps] = 0;
@@ -93,8 +93,7 @@ class solver_of final : public solver<Int> {
     const int64_t values = product_of(problem_.order(), request.columns);
 
     solve_once(kept, request);
-    const int error =
-        request.is_whole() ? refined(call, request, backward_error) : unmeasured(kept.counts.replaced);
+    const int error = request.is_whole() ? refined(call, request, figures) : unmeasured(kept.counts.replaced);
     if (call.control[control::overwrite_rhs] != 0) std::copy_n(request.x, values, static_cast<T*>(call.b));
     return error;
   }
@@ -133,7 +132,7 @@ class solver_of final : public solver<Int> {
     out_of_core_ ? out_of_core_->solve(kept, request) : solve_in_core(problem_, kept, request);
   }
 
-  int refined(const door_call<Int>& call, const solve_request<T>& request, double& backward_error) {
+  int refined(const door_call<Int>& call, const solve_request<T>& request, solution_figures& figures) {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
     const ozr::operation op = matrix_operation(request.op);
     const auto residual = [&](int64_t columns, const auto* b, const auto* x, auto* r, auto* sizes) {
@@ -142,8 +141,7 @@ class solver_of final : public solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), kept.counts.replaced, request, call.control, residual, correction,
-                  &backward_error);
+    return refine(problem_.order(), request, call.control, residual, correction, figures);
   }
 
   problem<T, Int> problem_;

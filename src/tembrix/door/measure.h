@@ -2,10 +2,13 @@
 // belong to another matrix; only the residual r = b - op(A) x tells. An x is right when
 //
 //   1. each r(i) is rounding beside the terms that its row adds up, |b| + |op(A)| |x|;
-//   2. and where rounding may outweigh b, right sides that differ from op(A) x by as much lead back to x.
+//   2. and where rounding may hide b, right sides that differ from op(A) x by as much lead back to x.
 //
 // The first judges every unknown by its own size, whatever the units. The second refuses what would explain any b: a
 // singular system without a solution leads to some v with op(A) v = 0, so large that b is lost beside its terms.
+//
+// Most columns hold both at once, or after a step of refinement, so clearly that no row need be compared with another. The
+// others get a closer look, in rows of size 1.
 #pragma once
 
 #include <algorithm>
@@ -14,76 +17,100 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <type_traits>
-#include <utility>
-#include <vector>
 
 #include "common/core/blas.h"
 #include "common/magnitude.h"
+#include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/in_core_road.h"
 #include "src/tembrix/door/matrix_copy.h"
+#include "src/tembrix/door/search.h"
 
 namespace ozr::tembrix::door {
 
-// Judges columns of x, and mends them by a factor with elements of type T. All vectors are in double precision.
-//   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns, and the sums of its terms' magnitudes
-//   correction(count, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
-template <class T, class Residual, class Correction>
+// What may be asked of the solutions that a factor of some precision gives.
+struct solution_limits {
+  double epsilon;
+  double right;  // x is, with no larger error
+  // b is, where rounding may reach such a part of it. A load that a free part of n unknowns can't bear leaves about 1 / n of
+  // itself in each row.
+  double lost;
+
+  // Refinement goes on to here as long as it helps.
+  double well_solved() const { return 100 * epsilon; }
+};
+constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-4},
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-2};
+
+template <class V>
 class solution_judge {
  public:
-  using V = in_double<T>;
+  solution_judge(const factored_system<V>& system, const solution_limits& limits)
+      : system_(system), n_(system.order), limits_(limits) {}
 
-  solution_judge(int64_t n, int64_t replaced_pivots, const Residual& residual, const Correction& correction)
-      : n_(n), replaced_pivots_(replaced_pivots), residual_(residual), correction_(correction) {}
-
-  static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon(),
-                          accurate_enough = 1000 * epsilon;
-
-  // Makes so many steps of refinement, then what else the columns need, and counts the steps. Answers the largest error
-  // that remains; 1 for a column that fails by the second rule.
-  double judge(int64_t columns, int64_t asked_steps, const V* b, V* x, int64_t& steps) const {
+  // Makes so many steps of refinement, then what else the columns need, and adds what there is to tell. Answers the most
+  // steps that a column took.
+  int64_t judge(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) {
     const workspace<verdict> found = needed<verdict>(columns);
-    steps += mend(columns, asked_steps, b, x, found.data());
-    double largest = 0;
+    const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
+    int64_t searched = 0;
     for (int64_t j = 0; j < columns; ++j) {
-      const bool is_right = passes(found[j]) && (!found[j].is_lost || leads_back(b + j * n_, x + j * n_));
-      largest = std::max({largest, found[j].error, is_right ? 0. : 1.});
+      if (found[j].hides_b || found[j].error > limits_.well_solved())
+        searched = std::max(searched, look_closely(b + j * n_, x + j * n_, found[j], figures));
+      figures.backward_error = std::max(figures.backward_error, found[j].error);
     }
-    return largest;
+    return refined + searched;
   }
 
  private:
-  // Refinement goes on to here as long as it helps.
-  static constexpr double well_solved = 100 * epsilon;
-  // b is lost in a row where rounding may reach such a part of its largest element.
-  static constexpr double lost = sizeof(T) == sizeof(V) ? 1e-6 : 1e-2;
-
   struct verdict {
-    double error;  // the largest |r(i)| / terms(i)
-    bool is_lost;  // b, in some row
-    bool is_open;  // whether a step of refinement may make a row better
+    double error;   // the largest |r(i)| / terms(i)
+    bool hides_b;   // whether rounding may do so in some row
+    double left;    // the largest |r(i)|, with rounding
+    double extent;  // the largest terms(i)
   };
 
-  // By the first rule. What hides b must be no more than rounding.
-  static bool passes(const verdict& found) {
-    return found.error <= (found.is_lost ? well_solved : accurate_enough);
+  // Such a part of the largest is nothing: it may be all rounding, as where a load doesn't reach. Rows as they are given can't
+  // be compared, so only 0 is nothing there.
+  static constexpr double nothing = 1e-12, only_zero = 0;
+
+  template <class U>
+  double largest_of(const U* vector) const {
+    return magnitude(vector[core::iamax(n_, vector, 1) - 1]);
   }
 
-  verdict look(const V* b, const V* r, const double* terms) const {
-    // Rows with hardly any terms beside the others may be all rounding, as where a load doesn't reach. Others are small by
-    // their units, and worth a step.
-    constexpr double nothing = 1e-12;
-    const double largest = largest_of(terms);
-    double error = error_above(std::numeric_limits<double>::min(), r, terms);
-    const bool is_open = error > well_solved && std::isfinite(error);
-    if (is_open) error = error_above(nothing * largest, r, terms);
-    return {error, largest_of(r) + epsilon * largest > lost * largest_of(b), is_open};
+  // What is left of a row, and what rounding x may add. The terms may be too large for a sum.
+  double rounding(V rest, double terms) const {
+    return magnitude(rest) + limits_.epsilon * std::min(terms, std::numeric_limits<double>::max());
   }
 
-  // The largest |r(i)| / terms(i), terms being at least `least`; infinite when some r(i) is no number.
-  double error_above(double least, const V* r, const double* terms) const {
-    constexpr double greatest = std::numeric_limits<double>::max();
-    const auto error_of = [&](int64_t i) {
+  // Tells whether rounding may hide b in a row, unless nothing happens there. Any part of the system may be singular, so each
+  // element of b counts for itself, and the largest where one is nothing.
+  auto hidden_rows(const V* b, const V* r, const double* terms, double extent, double negligible) const {
+    const double largest = largest_of(b), least = negligible * largest, least_terms = negligible * extent;
+    return [=, this](int64_t i) {
+      const double element = magnitude(b[i]);
+      return (terms[i] > least_terms) &
+             (rounding(r[i], terms[i]) > limits_.lost * (element > least ? element : largest));
+    };
+  }
+
+  // Raises terms that are nothing beside the others.
+  verdict look(const V* b, const V* r, double* terms, double negligible) const {
+    const double extent = largest_of(terms);
+    const auto is_hidden = hidden_rows(b, r, terms, extent, negligible);
+    int64_t hidden = 0;
+    for (int64_t i = 0; i < n_; ++i) hidden += is_hidden(i);
+    for (int64_t i = 0; negligible > 0 && i < n_; ++i) terms[i] = std::max(terms[i], negligible * extent);
+    return {error_of(r, terms), hidden > 0, largest_of(r) + 0x1p-52 * extent, extent};
+  }
+
+  // The largest |r(i)| / terms(i); infinite when some r(i) is no number.
+  double error_of(const V* r, const double* terms) const {
+    constexpr double least = std::numeric_limits<double>::min(),
+                     greatest = std::numeric_limits<double>::max();
+    const auto error_in = [&](int64_t i) {
       const double error = magnitude(r[i]) / std::clamp(terms[i], least, greatest);
       return error <= greatest ? error : std::numeric_limits<double>::infinity();
     };
@@ -93,61 +120,31 @@ class solution_judge {
       end = std::min(begin + run, n_);
       int64_t larger = 0;
       for (int64_t i = begin; i < end; ++i) larger += !(magnitude(r[i]) <= largest * terms[i]);
-      for (int64_t i = begin; larger > 0 && i < end; ++i) largest = std::max(largest, error_of(i));
+      for (int64_t i = begin; larger > 0 && i < end; ++i) largest = std::max(largest, error_in(i));
     }
     return largest;
   }
 
-  template <class U>
-  double largest_of(const U* vector) const {
-    return magnitude(vector[core::iamax(n_, vector, 1) - 1]);
+  // A new x must halve the error, or leave rounding alone; and not by being so large that it hides what it leaves.
+  bool is_better(const verdict& now, const verdict& best) const {
+    return (now.error < best.error / 2 || now.error <= limits_.well_solved()) &&
+           !(now.left > std::max(best.left / 2, limits_.well_solved() * best.extent));
   }
 
-  // Whether right sides that differ from op(A) x by rounding lead to the same x, by the same means: in the rows where b is
-  // lost, its terms keep their first digit.
-  bool leads_back(const V* b, const V* x) const {
-    // With more of them the factor is too far from A to tell.
-    constexpr int64_t most_replaced_pivots = 50;
-    if (replaced_pivots_ > most_replaced_pivots) return false;
-    constexpr int tries = 4;  // An x that is all rounding passes one in some ten.
-    constexpr double first_digit = 0.1;
-    const workspace<V> r = needed<V>(n_), near = needed<V>(n_), change = needed<V>(n_),
-                       zeros = needed<V>(n_, V(0));
-    const workspace<double> terms = needed<double>(n_), terms_of_change = needed<double>(n_);
-    residual_(1, b, x, r.data(), terms.data());
-    // What is left of a row, and what rounding x may add.
-    const auto rounding = [&](int64_t i) { return magnitude(r[i]) + epsilon * terms[i]; };
-    const double visible = lost * largest_of(b);
-    uint32_t random = 1;
-    for (int k = 0; k < tries; ++k) {
-      for (int64_t i = 0; i < n_; ++i) {
-        random = random * 1664525 + 1013904223;
-        near[i] = b[i] - r[i] + (random * 0x1p-31 - 1) * rounding(i);
-      }
-      std::ranges::fill(change, V(0));
-      verdict found;
-      mend(1, 0, near.data(), change.data(), &found);
-      core::axpy(n_, V(-1), x, 1, change.data(), 1);
-      residual_(1, zeros.data(), change.data(), near.data(), terms_of_change.data());
-      for (int64_t i = 0; i < n_; ++i)
-        if (rounding(i) > visible && !(terms_of_change[i] <= first_digit * terms[i])) return false;
-    }
-    return true;
-  }
-
-  // Makes the asked steps, refines while the error of some column halves, and searches where that doesn't do. Each column
-  // keeps its best. Answers the steps.
-  int64_t mend(int64_t columns, int64_t asked_steps, const V* b, V* x, verdict* found) const {
+  // Makes the asked steps, and goes on while the error of some column halves. Each column keeps its best. Answers the steps.
+  int64_t refine_columns(int64_t columns, int64_t asked_steps, const V* b, V* x, verdict* found) const {
     const workspace<V> r = needed<V>(n_ * columns);
     const workspace<double> terms = needed<double>(n_ * columns);
-    residual_(columns, b, x, r.data(), terms.data());
-    for_each_column(columns, n_, [&](int64_t j) { found[j] = look(b + j * n_, &r[j * n_], &terms[j * n_]); });
+    system_.subtract(columns, b, x, r.data(), terms.data());
+    for_each_column(columns, n_,
+                    [&](int64_t j) { found[j] = look(b + j * n_, &r[j * n_], &terms[j * n_], only_zero); });
 
     // The columns that need it, one behind the other.
     const workspace<int64_t> open = needed<int64_t>(columns);
     int64_t count = 0, steps = 0;
     for (int64_t j = 0; j < columns; ++j)
-      if (asked_steps > 0 || found[j].is_open) open[count++] = j;
+      if (asked_steps > 0 || found[j].error > limits_.well_solved()) open[count++] = j;
+    if (count == 0) return 0;
     const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
                        d = needed<V>(n_ * count);
     for (int64_t k = 0; k < count; ++k) {
@@ -155,131 +152,111 @@ class solution_judge {
       std::copy_n(x + open[k] * n_, n_, &trial[k * n_]);
       if (open[k] > k) std::copy_n(&r[open[k] * n_], n_, &r[k * n_]);
     }
-    for (std::atomic<bool> halves = count > 0; halves || steps < asked_steps; ++steps) {
-      solve(count, r.data(), d.data());
+    for (std::atomic<bool> halves = true; halves || steps < asked_steps; ++steps) {
+      system_.solve(count, r.data(), d.data());
       std::ranges::transform(trial, d, trial.data(), std::plus());
-      residual_(count, given.data(), trial.data(), r.data(), terms.data());
+      system_.subtract(count, given.data(), trial.data(), r.data(), terms.data());
       halves = false;
       for_each_column(count, n_, [&](int64_t k) {
-        const verdict now = look(&given[k * n_], &r[k * n_], &terms[k * n_]);
-        verdict& best = found[open[k]];
-        if (now.error > std::max(best.error, well_solved)) return;
-        if (now.error > well_solved && now.error < best.error / 2) halves = true;
-        best = now;
+        const verdict now = look(&given[k * n_], &r[k * n_], &terms[k * n_], only_zero);
+        if (!is_better(now, found[open[k]])) return;
+        found[open[k]] = now;
         std::copy_n(&trial[k * n_], n_, x + open[k] * n_);
+        if (now.error > limits_.well_solved()) halves = true;
       });
     }
-    for (int64_t j = 0; j < columns; ++j)
-      if (!passes(found[j])) steps += search(b + j * n_, x + j * n_, found[j]);
     return steps;
   }
 
-  static constexpr int64_t most_steps = 200;  // of a search
+  // An x in rows of size 1.
+  struct solution {
+    workspace<V> x, r;
+    workspace<double> terms;
+    verdict found;
 
-  // Replaced pivots change the factor by low rank. Refinement doesn't undo that, but a Krylov method with the factor as
-  // preconditioner does, in a step or two for each. It begins at x as long as that helps, then at 0, as a useless factor may
-  // have left an x so large that it hides every error. Answers the steps.
-  int64_t search(const V* b, V* x, verdict& best) const {
-    int64_t steps = 0;
-    for (int in_vain = std::isfinite(best.error) ? 0 : 1;
-         best.error > well_solved && in_vain < 2 && steps < most_steps;) {
-      const double before = best.error;
-      steps += search_from(in_vain == 0, b, x, best);
-      in_vain = best.error < before / 2 ? 0 : in_vain + 1;
-    }
-    return steps;
-  }
-
-  // A step of the search, and -op(A) step in weighted rows, of length 1 and orthogonal to the others'.
-  struct direction {
-    workspace<V> step, image;
+    explicit solution(int64_t n) : x(needed<V>(n)), r(needed<V>(n)), terms(needed<double>(n)) {}
   };
 
-  int64_t search_from(bool at_x, const V* b, V* x, verdict& best) const {
-    // Reactor models come to a halt for some 25 steps before they go on.
-    constexpr int64_t patience = 30, most_bytes = int64_t{1} << 28;
-    const int64_t room = std::clamp(most_bytes / (2 * n_ * int64_t{sizeof(V)}), patience, most_steps);
-    const workspace<V> trial = needed<V>(n_, V(1)), r = needed<V>(n_), weighted = needed<V>(n_);
-    const workspace<double> terms = needed<double>(n_), weights = needed<double>(n_);
-    if (at_x) std::copy_n(x, n_, trial.data());
-    residual_(1, b, trial.data(), r.data(), weights.data());
-    // All rows count alike, whatever their units.
-    for (double& weight : weights) weight = std::isnormal(1 / weight) ? 1 / weight : 1;
-    if (!at_x) std::ranges::fill(trial, V(0));
-    std::vector<direction> directions;
-    double shortest = std::numeric_limits<double>::infinity();
-    for (int64_t in_vain = 0;; ++in_vain) {
-      residual_(1, b, trial.data(), r.data(), terms.data());
-      const verdict now = look(b, r.data(), terms.data());
-      std::ranges::transform(r, weights, weighted.data(), std::multiplies());
-      const double length = core::nrm2(n_, weighted.data(), 1);
-      if (length < shortest / 2 || now.error < best.error / 2) shortest = length, in_vain = 0;
-      if (now.error < best.error) {
-        best = now;
-        std::ranges::copy(trial, x);
-      }
-      // Beside such an x all of b is rounding, so there is nothing to find.
-      const bool is_hopeless = 0x1p-52 * largest_of(terms.data()) > largest_of(b);
-      const int64_t steps = std::ssize(directions);
-      if (is_hopeless || best.error <= well_solved || in_vain == patience || steps == room ||
-          !add_direction(r.data(), weights.data(), directions))
-        return steps;
-      const direction& next = directions.back();
-      core::axpy(n_, -core::dotc(n_, next.image.data(), 1, weighted.data(), 1), next.step.data(), 1,
-                 trial.data(), 1);
-    }
+  // Adds what there is to tell. Answers the steps.
+  int64_t look_closely(const V* b, V* x, verdict& found, solution_figures& figures) {
+    if (!even_) even_.emplace(system_);
+    const workspace<V> even_b = even_->in_even_rows(b);
+    solution best(n_);
+    std::copy_n(x, n_, best.x.data());
+    const int64_t steps = search(even_b.data(), best);
+    std::ranges::copy(best.x, x);
+    found = best.found;
+    if (found.error <= limits_.right && found.hides_b && !leads_back(even_b.data(), best))
+      figures.is_determined = false;
+    return steps;
   }
 
-  // Adds the direction that the factor makes of r. False where rounding alone is left of it beside the others.
-  bool add_direction(const V* r, const double* weights, std::vector<direction>& others) const {
-    constexpr int most_looks = 8;
-    direction next{needed<V>(n_), needed<V>(n_)};
-    V *const step = next.step.data(), *const image = next.image.data();
-    const workspace<V> zeros = needed<V>(n_, V(0));
-    const workspace<double> terms = needed<double>(n_);
-    solve(1, r, step);
-    // Replaced pivots make the steps huge and nearly parallel, so what is left of one is looked at again until it stands
-    // across the others.
-    for (int look = 0; look < most_looks; ++look) {
-      residual_(1, zeros.data(), step, image, terms.data());
-      std::transform(image, image + n_, weights, image, std::multiplies());
-      const double whole = core::nrm2(n_, image, 1);
-      for (const direction& other : others) {
-        const V share = -core::dotc(n_, other.image.data(), 1, image, 1);
-        core::axpy(n_, share, other.step.data(), 1, step, 1);
-        core::axpy(n_, share, other.image.data(), 1, image, 1);
+  // Mends an x that isn't right by the first rule: from there on as long as that helps, then from 0, as a useless factor may
+  // have led to an x that hides every error. Answers the steps.
+  int64_t search(const V* b, solution& best) const {
+    even_->subtract(b, best.x.data(), best.r.data(), best.terms.data());
+    best.found = look(b, best.r.data(), best.terms.data(), nothing);
+    const auto is_over = [&](const V* x, const V* r, double* terms) {
+      const verdict now = look(b, r, terms, nothing);
+      if (is_better(now, best.found)) {
+        best.found = now;
+        std::copy_n(x, n_, best.x.data());
+        std::copy_n(r, n_, best.r.data());
+        std::copy_n(terms, n_, best.terms.data());
       }
-      const double rest = core::nrm2(n_, image, 1);
-      core::scal(n_, 1 / rest, step, 1);
-      core::scal(n_, 1 / rest, image, 1);
-      if (look > 0 && rest > whole / 2) {
-        others.push_back(std::move(next));
-        return true;
+      // Beside a larger x all of b would be rounding, so there is nothing to find.
+      return best.found.error <= limits_.right || 0x1p-52 * now.extent > largest_of(b);
+    };
+    int64_t steps = 0;
+    for (int in_vain = std::isfinite(best.found.error) ? 0 : 1;
+         best.found.error > limits_.right && in_vain < 2;) {
+      const double before = best.found.error;
+      const workspace<V> x = needed<V>(n_, V(0));
+      const workspace<double> weights = needed<double>(n_, 1);
+      if (in_vain == 0) {
+        std::ranges::copy(best.x, x.data());
+        std::ranges::copy(best.terms, weights.data());
       }
+      steps += krylov_search<V>(*even_, weights).run(b, x.data(), is_over);
+      in_vain = best.found.error < before / 2 ? 0 : in_vain + 1;
     }
-    return false;
+    return steps;
   }
 
-  // d = op(A)^-1 r. The range of T may be narrow, so the largest element becomes about 1.
-  void solve(int64_t columns, const V* r, V* d) const {
-    if constexpr (std::is_same_v<T, V>) {
-      correction_(columns, r, d);
-    } else {
-      const workspace<T> narrow_r = needed<T>(n_ * columns), narrow_d = needed<T>(n_ * columns);
-      const workspace<double> unit = needed<double>(columns);
-      for (int64_t j = 0; j < columns; ++j) {
-        const double largest = largest_of(r + j * n_);
-        unit[j] = std::isnormal(largest) ? std::exp2(std::ilogb(largest)) : 1;
-        for (int64_t i = j * n_; i < (j + 1) * n_; ++i) narrow_r[i] = static_cast<T>(r[i] / unit[j]);
+  // Whether right sides that differ from op(A) x by rounding lead to the same x, by the same means: in the rows where b is
+  // hidden, its terms keep their first digit.
+  bool leads_back(const V* b, const solution& given) const {
+    constexpr double first_digit = 0.1, unlikely = 1e-8;
+    const V* const r = given.r.data();
+    const double* const terms = given.terms.data();
+    const auto is_hidden = hidden_rows(b, r, terms, given.found.extent, nothing);
+    const workspace<V> near = needed<V>(n_), zeros = needed<V>(n_, V(0));
+    solution other(n_);
+    uint32_t random = 1;
+    for (double chance = 1; chance > unlikely;) {  // that an x which is all rounding changes so little
+      for (int64_t i = 0; i < n_; ++i) {
+        random = random * 1664525 + 1013904223;
+        near[i] = b[i] - r[i] + (random * 0x1p-31 - 1) * rounding(r[i], terms[i]);
       }
-      correction_(columns, narrow_r.data(), narrow_d.data());
-      for (int64_t i = 0; i < n_ * columns; ++i) d[i] = V(narrow_d[i]) * unit[i / n_];
+      even_->solve(near.data(), other.x.data());
+      search(near.data(), other);
+      core::axpy(n_, V(-1), given.x.data(), 1, other.x.data(), 1);
+      even_->subtract(zeros.data(), other.x.data(), other.r.data(), other.terms.data());
+      double change = 0;
+      for (int64_t i = 0; i < n_; ++i) {
+        if (!is_hidden(i)) continue;
+        if (!(other.terms[i] <= first_digit * terms[i])) return false;
+        change = std::max(change, other.terms[i] / terms[i]);
+      }
+      chance *= change;
     }
+    return true;
   }
 
-  const int64_t n_, replaced_pivots_;
-  const Residual& residual_;
-  const Correction& correction_;
+  const factored_system<V>& system_;
+  const int64_t n_;
+  const solution_limits limits_;
+  std::optional<even_system<V>> even_;  // once needed
 };
 
 // The error word for what can't be measured.
@@ -287,27 +264,66 @@ constexpr int unmeasured(int64_t replaced_pivots) {
   return replaced_pivots == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
 }
 
-// Makes the steps that the caller asked for, then those that the judge asks for, and counts them in the control array.
-// Answers the error word, and stores the backward error.
-template <class T, class Int, class Residual, class Correction>
-int refine(int64_t n, int64_t replaced_pivots, const solve_request<T>& request, Int* control,
-           const Residual& residual, const Correction& correction, double* backward_error) {
-  using V = in_double<T>;
-  const solution_judge<T, Residual, Correction> of_solutions(n, replaced_pivots, residual, correction);
-  int64_t steps = control[control::refinement_steps];
-  const int64_t asked = std::max<int64_t>(control[control::refinement_limit] - steps, 0);
-  if constexpr (std::is_same_v<T, V>) {
-    *backward_error = of_solutions.judge(request.columns, asked, request.b, request.x, steps);
-  } else {
-    const int64_t values = n * request.columns;
-    const workspace<V> b = needed<V>(values), x = needed<V>(values);
-    std::copy_n(request.b, values, b.data());
-    std::copy_n(request.x, values, x.data());
-    *backward_error = of_solutions.judge(request.columns, asked, b.data(), x.data(), steps);
-    std::ranges::transform(x, request.x, [](V value) { return static_cast<T>(value); });
+// r -> op(A)^-1 r in double precision, by a factor in single. Its range is narrow, so the largest element becomes about 1.
+template <class T, class Correction>
+void correct_in_single(int64_t n, int64_t columns, const in_double<T>* r, in_double<T>* d,
+                       const Correction& correction) {
+  const workspace<T> narrow_r = needed<T>(n * columns), narrow_d = needed<T>(n * columns);
+  const workspace<double> unit = needed<double>(columns);
+  for (int64_t j = 0; j < columns; ++j) {
+    const double largest = magnitude(r[j * n + core::iamax(n, r + j * n, 1) - 1]);
+    unit[j] = std::isnormal(largest) ? std::exp2(std::ilogb(largest)) : 1;
+    for (int64_t i = j * n; i < (j + 1) * n; ++i) narrow_r[i] = static_cast<T>(r[i] / unit[j]);
   }
-  control[control::refinement_steps] = static_cast<Int>(steps);
-  return *backward_error <= of_solutions.accurate_enough ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
+  correction(columns, narrow_r.data(), narrow_d.data());
+  for (int64_t j = 0; j < columns; ++j)
+    for (int64_t i = j * n; i < (j + 1) * n; ++i) d[i] = in_double<T>(narrow_d[i]) * unit[j];
+}
+
+// Makes the steps that the caller asked for, then those that the judge asks for, and counts them in the control array.
+// Answers the error word.
+//   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns in double precision, and its terms
+//   correction(count, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
+template <class T, class Int, class Residual, class Correction>
+int refine(int64_t n, const solve_request<T>& request, Int* control, const Residual& residual,
+           const Correction& correction, solution_figures& figures) {
+  using V = in_double<T>;
+  constexpr bool is_single = !std::is_same_v<T, V>;
+  const factored_system<V> system{n, residual, [&](int64_t columns, const V* r, V* d) {
+                                    if constexpr (is_single)
+                                      correct_in_single<T>(n, columns, r, d, correction);
+                                    else
+                                      correction(columns, r, d);
+                                  }};
+  constexpr solution_limits limits = is_single ? in_single_precision : in_double_precision;
+  solution_judge<V> of_solutions(system, limits);
+  const int64_t before = control[control::refinement_steps],
+                asked = std::max<int64_t>(control[control::refinement_limit] - before, 0);
+  figures.backward_error = 0;
+  int64_t steps = 0;
+  // Some columns at a time, as each takes up to seven vectors.
+  constexpr int64_t most_values = int64_t{1} << 21, least_columns = 8;
+  const int64_t group = std::max(most_values / n, least_columns);
+  for (int64_t first = 0; first < request.columns; first += group) {
+    const int64_t columns = std::min(group, request.columns - first), values = n * columns;
+    const T* const given = request.b + first * n;
+    T* const found = request.x + first * n;
+    if constexpr (is_single) {
+      const workspace<V> b = needed<V>(values), x = needed<V>(values);
+      std::copy_n(given, values, b.data());
+      std::copy_n(found, values, x.data());
+      steps = std::max(steps, of_solutions.judge(columns, asked, b.data(), x.data(), figures));
+      std::ranges::transform(x, found, [](V value) { return static_cast<T>(value); });
+      // An unknown may lie beyond the range of T.
+      if (!std::all_of(found, found + values, [](T value) { return std::isfinite(magnitude(value)); }))
+        figures.backward_error = 1;
+    } else {
+      steps = std::max(steps, of_solutions.judge(columns, asked, given, found, figures));
+    }
+  }
+  control[control::refinement_steps] = static_cast<Int>(before + steps);
+  return figures.backward_error <= limits.right && figures.is_determined ? OZR_TEMBRIX_SUCCESS
+                                                                         : OZR_TEMBRIX_NOT_ACCURATE;
 }
 
 }  // namespace ozr::tembrix::door

@@ -135,7 +135,7 @@ struct cluster_solver : handle_owner {
   // others 0 or that the result is not accurate.
   virtual pds_factor_record<Int>* analyse(const door_call<Int>& call) = 0;
   virtual int factorise(const door_call<Int>& call) = 0;
-  virtual int solve(const door_call<Int>& call, double& backward_error) = 0;
+  virtual int solve(const door_call<Int>& call, solution_figures& figures) = 0;
 };
 
 // What a rank knows of a matrix before the analysis.
@@ -184,7 +184,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
     return {input_.all_entries, road_->shape(), chosen().unsymmetric()};
   }
 
-  int solve(const door_call<Int>& call, double& backward_error) override {
+  int solve(const door_call<Int>& call, solution_figures& figures) override {
     call.control[control::refinement_steps] = 0;
     if (call.nrhs == 0) return OZR_TEMBRIX_SUCCESS;
     const Int form = call.control[control::distributed_input];
@@ -203,7 +203,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
                                    call.steps().stage,
                                    call.partial_mode(chosen())};
     road_->solve(ranks_, call.factor_number, request);
-    const int error = request.is_whole() ? refine_together(call, request, backward_error)
+    const int error = request.is_whole() ? refine_together(call, request, figures)
                                          : unmeasured(counts_[call.factor_number - 1]->replaced);
 
     if (form == distribution::x_by_rows) hand_out(call, rows, request.x);
@@ -217,7 +217,8 @@ class cluster_solver_of final : public cluster_solver<Int> {
  private:
   const settings& chosen() const { return input_.chosen; }
 
-  int refine_together(const door_call<Int>& call, const solve_request<T>& request, double& backward_error) {
+  int refine_together(const door_call<Int>& call, const solve_request<T>& request,
+                      solution_figures& figures) {
     enum : int64_t { find_residual, find_correction };
     const Int asked = call.control[control::refinement_limit];
     if (asked > 0 && road_->refine(ranks_, call.factor_number, request, asked))
@@ -231,12 +232,12 @@ class cluster_solver_of final : public cluster_solver<Int> {
     };
     const auto lead = [&](const auto& ask) {
       return refine(
-          chosen().order(), counts_[call.factor_number - 1]->replaced, request, call.control,
+          chosen().order(), request, call.control,
           [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);
           },
-          &backward_error);
+          figures);
     };
     const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
       task == find_residual ? residual(columns, nullptr, nullptr, nullptr, nullptr)

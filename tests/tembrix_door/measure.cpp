@@ -1,0 +1,432 @@
+// What the door makes of solutions: which it calls right, how it mends others, and what it refuses.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "platform/core/test_hooks.h"
+#include "tests/support/door.h"
+#include "tests/support/supernodal.h"
+
+namespace ozr::test {
+namespace {
+
+using real_door = door<double, std::int64_t>;
+using real_matrix = typed_matrix<double>;
+
+template <class Build>
+struct Measure : testing::Test {};
+TYPED_TEST_SUITE(Measure, all_builds);
+
+// A grid of equal conductances without a ground, in which what flows in must flow out.
+template <class T>
+typed_matrix<T> free_grid(int side, T conductance) {
+  typed_matrix<T> a(-2, side * side);
+  for (int i = 0; i < side * side; ++i) {
+    const int row = i / side, column = i % side;
+    a.set(i, i,
+          static_cast<T>((row > 0) + (row < side - 1) + (column > 0) + (column < side - 1)) * conductance);
+    if (column < side - 1) a.set(i, i + 1, -conductance);
+    if (row < side - 1) a.set(i, i + side, -conductance);
+  }
+  return a;
+}
+
+// Lone rows make supernodes of their own, in which no pivot can be chosen.
+TEST(Measure, RefinesAfterAReplacedPivotAndOwnsUpWhenThatDoesNotHelp) {
+  real_matrix saddle(-2, 400);
+  for (int i = 0; i < 200; ++i) {
+    saddle.set(i, 200 + i, 1);
+    for (int j = 0; j <= i; ++j) saddle.set(200 + j, 200 + i, i == j ? 1 : 1e-3);
+  }
+  real_door d(saddle);
+  EXPECT_TRUE(d.solves(saddle, 3, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE, 1e4));
+  EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+  EXPECT_GT(d.control[OZR_TEMBRIX_STEPS_MADE], 0);
+  EXPECT_EQ(d.call(OZR_TEMBRIX_FORWARD), OZR_TEMBRIX_NOT_ACCURATE);
+
+  real_matrix singular(11, 3);
+  singular.set(0, 0, 1);
+  singular.set(1, 1, 2);
+  real_door s(singular);
+  EXPECT_EQ(s.solve({1, 2, 0, 1, 2, 3}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_TRUE(close<double>({s.x.begin(), s.x.begin() + 5}, {1, 1, 0, 1, 1}, 0));
+  EXPECT_EQ(s.solve({1, 2, 0}), 0);
+  EXPECT_EQ(s.solve({1, not_a_number<double>(), 0}), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
+// Pairs of constraints that are nearly the same. Their zeros on the diagonal are replaced, and the factor's matrix is
+// so far from A in these few directions that refinement leads nowhere.
+template <class T>
+typed_matrix<T> nearly_twice_constrained(int type, T apart) {
+  const auto grid = typed_matrix<T>::grid(type, 9, 8);
+  typed_matrix<T> a(type, 82);
+  std::ranges::copy(grid.rows, a.rows.begin());
+  for (int i = 72; i < 82; ++i) {
+    for (const auto& [j, value] :
+         {std::pair{6 * (i / 2 - 36), T(1)}, {70 - 5 * (i / 2 - 36), i % 2 ? T(-1) : apart - 1}}) {
+      a.set(j, i, value);
+      if (type == 11) a.set(i, j, value);
+    }
+  }
+  return a;
+}
+
+TEST(Measure, SolvesWhatRefinementCannotAfterFewReplacedPivots) {
+  for (const int type : {-2, 11}) {
+    const real_matrix a = nearly_twice_constrained(type, 1e-5);
+    const std::vector<double> b = a.times(random_numbers<double>(82, 4));
+    real_door d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+    EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+    EXPECT_TRUE(close(a.times(d.x), b, 1e-12));
+
+    const typed_matrix<float> narrow = nearly_twice_constrained(type, 0x1p-6F);
+    const std::vector<float> c = narrow.times(random_numbers<float>(82, 4));
+    door<float, std::int64_t> n(narrow);
+    EXPECT_EQ(n.solve(c, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+    EXPECT_TRUE(close(narrow.times(n.x), c, 1e-4F));
+  }
+}
+
+// Every pivot of a cyclic shift is 0, and those that are replaced make the factor's solutions huge and nearly parallel.
+TEST(Measure, SolvesCyclicShiftsAfterReplacedPivots) {
+  for (const int n : {60, 87, 110}) {
+    const std::vector<double> exponents = random_numbers<double>(n, n);
+    real_matrix shift(11, n);
+    for (int i = 0; i < n; ++i) shift.set(i, (i + n / 3 + 1) % n, std::pow(10, 3 * exponents[i]));
+    const std::vector<double> x = random_numbers<double>(n, 1);
+    real_door d(shift);
+    EXPECT_EQ(d.solve(shift.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << n;
+    EXPECT_GT(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+    EXPECT_TRUE(close(d.x, x, 1e-10)) << n;
+  }
+}
+
+// Units of measure, which scale rows and columns, say nothing about a pivot.
+TYPED_TEST(Measure, KeepsPivotsThatAreSmallByTheirUnitsOnly) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  const double tiny = sizeof(real_of<T>) == 8 ? 1e-14 : 1e-8;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> two(type, 2), three(type, 3);
+    two.set(0, 0, 1), two.set(1, 1, tiny);
+    const double units[] = {1, 1 / tiny, tiny};
+    for (int i = 0; i < 3; ++i) {
+      three.set(i, i, units[i] * units[i]);
+      if (i > 0) three.set(i - 1, i, units[i - 1] * units[i] / 8);
+    }
+    for (const auto& [a, x] :
+         {std::pair{two, std::vector<T>{3, 2}}, {three, {3, T(2 * tiny), T(5 / tiny)}}}) {
+      door<T, I> d(a);
+      EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+      EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0) << type;
+      for (std::size_t i = 0; i < x.size(); ++i) EXPECT_LT(std::abs(d.x[i] / x[i] - T(1)), tolerance<T>(10));
+    }
+  }
+}
+
+// The largest unknown must not hide errors in the others, whatever the units. One unknown is 0 but for rounding.
+TYPED_TEST(Measure, SolvesForEachUnknownInItsUnit) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  constexpr int n = 9, range = sizeof(real_of<T>) == 8 ? 30 : 9;
+  for (const int type : matrix_types<T>()) {
+    for (unsigned seed = 0; seed < 20; ++seed) {
+      const std::vector<T> entries = random_numbers<T>(n * n, seed);
+      const std::vector<double> exponents = random_numbers<double>(2 * n, seed + 100);
+      const auto unit = [&](int line) { return T(std::exp2(std::round(range * exponents[line]))); };
+      typed_matrix<T> a(type, n);
+      std::vector<T> x(n);
+      for (int i = 0; i < n; ++i) {
+        const int row_unit = type == 11 || type == 13 ? n + i : i;
+        for (int j = type == 11 || type == 13 ? 0 : i; j < n; ++j)
+          a.set(i, j, unit(row_unit) * unit(j) * (i == j ? T(8) : entries[i + j * n]));
+        x[i] = i == 4 ? T(0) : T(1 + i) / unit(i);
+      }
+      door<T, I> d(a);
+      ASSERT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+      for (int i = 0; i < n; ++i)
+        EXPECT_LT(std::abs((d.x[i] - x[i]) * unit(i)), tolerance<T>(100000)) << type << ", unknown " << i;
+    }
+  }
+}
+
+// The first and the last row are the same but for entries that are next to nothing. Only these tell the solution, and they
+// do so to the last digit.
+TYPED_TEST(Measure, SolvesWhatOnlyTinyEntriesTell) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  const T tiny = sizeof(real_of<T>) == 8 ? 1e-18 : 1e-9;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> a(type, 3);
+    a.set(0, 0, tiny), a.set(2, 2, tiny);
+    for (const auto& [i, j] : {std::pair{0, 1}, {1, 2}}) {
+      a.set(i, j, 1);
+      if (type == 11 || type == 13) a.set(j, i, 1);
+    }
+    const std::vector<T> x{1, T(2) * tiny, 3};
+    door<T, I> d(a);
+    EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+    EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 1) << type;
+    for (int i = 0; i < 3; ++i) EXPECT_LT(std::abs(d.x[i] / x[i] - T(1)), tolerance<T>(10)) << type;
+  }
+}
+
+// The right side reaches only the first of two blocks, and the unknowns of the other are 0 but for rounding. In each
+// block two rows are nearly the same.
+TEST(Measure, SolvesWhereMostUnknownsAreZero) {
+  constexpr int half = 20;
+  for (unsigned seed = 0; seed < 10; ++seed) {
+    const std::vector<double> entries = random_numbers<double>(4 * half * half, seed);
+    real_matrix a(11, 2 * half);
+    for (int i = 0; i < 2 * half; ++i) {
+      const bool last = i % half == half - 1;
+      for (int j = i < half ? 0 : half; j < 2 * half; ++j) {
+        const double entry = entries[i * 2 * half + j];
+        a.set(i, j, last && i / half == j / half ? a.rows[i - 1][j] + 1e-4 * entry : entry);
+      }
+    }
+    std::vector<double> b(2 * half);
+    b[half / 2] = 1;
+    real_door d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << seed;
+    EXPECT_TRUE(close(a.times(d.x), b, 1e-12)) << seed;
+  }
+}
+
+// Without a solution, x could only be so large that b is lost beside it. And the search must not go on in vain.
+TEST(Measure, RefusesRightSidesThatNoSolutionHas) {
+  real_matrix twice(11, 2), square(-2, 4);
+  twice.rows = {{{0, -6.}, {1, 7.}}, {{0, -6.}, {1, 7.}}};
+  for (int i = 0; i < 4; ++i) square.set(i, i, 2);
+  for (const auto& [i, j] : {std::pair{0, 1}, {0, 2}, {1, 3}, {2, 3}}) square.set(i, j, -1);
+  for (const int aids : {0, 1}) {
+    for (const auto& [a, b] : {std::pair{twice, std::vector{1., 5.}}, {square, {1., 0., 0., 0.}}}) {
+      real_door d(a);
+      d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
+      EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+      EXPECT_LT(d.control[OZR_TEMBRIX_STEPS_MADE], 10);
+    }
+  }
+}
+
+// Two rows say the same in units that differ by 1024, and b has other values there. It is largest in the third.
+TEST(Measure, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
+  typed_matrix<float> a(11, 3);
+  for (const int i : {0, 1}) {
+    const float unit = i == 0 ? 1 : 1024;
+    a.rows[i] = {{0, unit * 7 / 16384}, {1, unit * -5 / 128}, {2, unit * -448}};
+  }
+  a.set(2, 0, -1.F / 512);
+  for (const int aids : {0, 1}) {
+    door<float, std::int64_t> d(a);
+    d.control[OZR_TEMBRIX_MATCHING] = aids;
+    EXPECT_EQ(d.solve({2, 2, 5}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << aids;
+    EXPECT_EQ(d.solve({2, 2048, 5}), 0) << aids;
+  }
+}
+
+// In single precision all of these are nearly singular. Rounding leaves the first's solution open, and the second has many;
+// any will do that gives b again. What can be made of the third doesn't, and the fourth's is open in the first two unknowns,
+// where terms of 2000 hide b.
+TEST(Measure, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
+  const float open = not_a_number<float>();
+  struct {
+    std::vector<std::map<std::int64_t, float>> rows;
+    std::vector<float> b, x;
+    int status;
+  } const cases[] = {{{{{1, -100001}, {2, -99999}}, {{0, -1}, {2, 1}}, {{0, -99999}, {1, 1}, {2, 100000}}},
+                      {-200000, 0, 2},
+                      {},
+                      0},
+                     {{{{0, 2}}, {{0, -1e-4F}, {1, 100001}, {2, -100001}}, {{1, -100001}, {2, 100001}}},
+                      {2, -1e-4F, 0},
+                      {1, 0, 0},
+                      0},
+                     {{{{0, 100000.1015625F}, {1, -0.101F}, {2, -100000}},
+                       {{0, -0.101F}, {1, 0.1011F}},
+                       {{0, -100000}, {2, 100000}}},
+                      {0.0005625F, 0.0001F, 0},
+                      {},
+                      OZR_TEMBRIX_NOT_ACCURATE},
+                     {{{{0, 100000}, {1, -100000}, {3, -1e-5F}},
+                       {{0, -100000}, {1, 100000}},
+                       {{2, 2000.01001F}, {3, -2000.01001F}},
+                       {{0, -1e-5F}, {2, -2000}, {3, 2000.01001F}}},
+                      {-1e-5F, 0, 0, 0.00999977F},
+                      {open, open, 1, 1},
+                      OZR_TEMBRIX_NOT_ACCURATE}};
+  for (const auto& [rows, b, x, status] : cases) {
+    typed_matrix<float> a(11, static_cast<int>(rows.size()));
+    a.rows = rows;
+    door<float, std::int64_t> d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), status) << b[0];
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      if (x[i] != x[i]) continue;
+      EXPECT_NEAR(d.x[i], x[i], 1e-2) << b[0];
+    }
+  }
+}
+
+// The last pivots of these are rounding as well, but some are large enough to be kept.
+TEST(Measure, RefusesSolutionsThatAreRoundingAlone) {
+  real_door d(free_grid(300, 1.));
+  std::vector<double> b(300 * 300);
+  for (std::size_t i = 0; i < b.size(); ++i) b[i] = i % 2 ? 1 : -1;
+  EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 0);
+  b[77] += 1;
+  d.message_level = 1;
+  const ozr_core::captured_output output;
+  EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_NE(output.text().find("rounding errors of this size"), std::string::npos) << output.text();
+
+  std::vector<double> source(200 * 200);
+  source[100] = 1;
+  EXPECT_EQ(real_door(free_grid(200, 0.1)).solve(source, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+            OZR_TEMBRIX_NOT_ACCURATE);
+  for (const int side : {4, 10, 30}) {
+    for (const float conductance : {1.F, 0.1F, 0.3F}) {
+      std::vector<float> narrow(side * side);
+      narrow[side / 2] = 1;
+      door<float, std::int64_t> n(free_grid(side, conductance));
+      EXPECT_EQ(n.solve(narrow, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << side;
+    }
+  }
+}
+
+// The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
+// constant vector into the solution.
+TEST(Measure, ReplacesPivotsThatAreRoundingWhateverTheUnit) {
+  for (const int type : {-2, 11}) {
+    for (const double unit : {1e-9, 1., 1e7}) {
+      auto a = real_matrix::grid(type, 9, 8);
+      for (int i = 0; i < 72; ++i) {
+        a.rows[i].erase(i);
+        for (auto& [j, value] : a.rows[i]) value = -unit;
+        a.rows[i][i] = unit * a.rows[i].size();
+      }
+      const std::vector<double> x = random_numbers<double>(72, 4);
+      for (const int aids : {0, 1}) {
+        real_door d(a);
+        d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
+        EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+        EXPECT_EQ(d.control[OZR_TEMBRIX_REPLACED_PIVOTS], 1);
+        EXPECT_LT(std::abs(*std::ranges::max_element(d.x, {}, [](double v) { return std::abs(v); })), 10);
+      }
+    }
+  }
+}
+
+// Sums of entries near the end of the range overflow, and must not hide a residual.
+TEST(Measure, MeasuresSolutionsAtTheEndOfTheRange) {
+  real_matrix lost(11, 2), triangle(11, 2), uneven(11, 2);
+  lost.rows = {{{0, 1e308}, {1, 1.5e308}}, {{0, 1.5e308}, {1, -1e308}}};  // 2.2e308 stands in its U
+  triangle.rows = {{{0, 1e308}, {1, 1e308}}, {{1, 1e308}}};
+  uneven.rows = {{{0, 1e308}}, {{1, 1e297}}};
+  EXPECT_EQ(real_door(lost).solve({8.75e307, 5e307}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+            OZR_TEMBRIX_NOT_ACCURATE);
+  real_door t(triangle), u(uneven);
+  EXPECT_EQ(t.solve({1e308, 5e307}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_TRUE(close<double>(t.x, {0.5, 0.5}, 0));
+  EXPECT_EQ(u.solve({1e308, 8e300}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_TRUE(close<double>(u.x, {1, 8e3}, 1e-12));
+}
+
+TEST(Measure, MakesTheStepsOfRefinementThatAreAskedFor) {
+  const auto a = real_matrix::grid(11, 9, 8);
+  real_door d(a);
+  d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 2;
+  d.control[OZR_TEMBRIX_OPERATION] = 2;
+  EXPECT_TRUE(d.solves(a, 2, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+  EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 2);
+}
+
+// Equations w(i) x(i + 1) = b(i) around a ring, whose pivots are all 0, and an unknown beside them that a penalty fixes. What
+// the others leave of b must not count as rounding beside that.
+TYPED_TEST(Measure, SolvesBesidePenaltiesAsWithoutThem) {
+  using T = typename TypeParam::element;
+  for (const int ring : {3, 16, 45}) {
+    for (const double penalty : {0., 1e10, 1e30}) {
+      typed_matrix<T> a(is_complex<T> ? 13 : 11, ring + (penalty > 0));
+      for (int i = 0; i < ring; ++i) a.set(i, (i + 1) % ring, T(std::pow(10, i * 5 % 7 - 3)));
+      if (penalty > 0) a.set(ring, ring, T(penalty));
+      const std::vector<T> x(a.order(), T(2));
+      door<T, typename TypeParam::integer> d(a);
+      EXPECT_EQ(d.solve(a.times(x), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << ring << ", " << penalty;
+      EXPECT_TRUE(close(d.x, x, tolerance<T>(100))) << ring << ", " << penalty;
+    }
+  }
+}
+
+// A plate that a penalty holds, and one that nothing holds. However large the loads of the first are, those of the second
+// must balance.
+TYPED_TEST(Measure, AsksFreePartsForTheirOwnBalance) {
+  using T = typename TypeParam::element;
+  using I = typename TypeParam::integer;
+  constexpr int side = 9, plate = side * side;
+  const typed_matrix<T> grid = free_grid<T>(side, T(1));
+  for (const int type : matrix_types<T>()) {
+    typed_matrix<T> a(type, 2 * plate);
+    for (int i = 0; i < plate; ++i)
+      for (const auto& [j, value] : grid.rows[i]) a.rows[i][j] = a.rows[plate + i][plate + j] = value;
+    for (const double penalty : {1., 1e12, 1e25}) {
+      a.set(0, 0, T(penalty));
+      for (const double load : {1., 1e5, 1e10}) {
+        std::vector<T> b(2 * plate, T(load));
+        b[0] = T(penalty * load);
+        std::fill(b.begin() + plate, b.end(), T(0));
+        b[plate + 5] = 1, b[plate + 50] = -1;
+        SCOPED_TRACE(testing::Message() << "type " << type << ", " << penalty << ", load " << load);
+        door<T, I> d(a);
+        const int factorised = d.call(OZR_TEMBRIX_ANALYSE_FACTORISE);
+        if (factorised == OZR_TEMBRIX_SINGULAR && is_definite(type)) continue;
+        ASSERT_EQ(factorised, 0);
+        EXPECT_EQ(d.solve(b), 0);
+        b[plate + 50] = 1;
+        EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+      }
+    }
+  }
+}
+
+// Constraints that depend on each other, and right sides that are off by next to nothing, as in the last steps of an
+// optimiser. It goes on with what comes with the refusal, so that must not be a huge x which hides the rest.
+TEST(Measure, RefusesWithASoundSolution) {
+  constexpr int variables = 40, constraints = 16, n = variables + constraints;
+  int large = 0;
+  for (unsigned seed = 0; seed < 20; ++seed) {
+    const std::vector<double> exponents = random_numbers<double>(variables, seed),
+                              entries = random_numbers<double>(4 * constraints, seed + 100),
+                              x = random_numbers<double>(n, seed + 200);
+    real_matrix a(-2, n);
+    for (int i = 0; i < variables; ++i) a.set(i, i, -std::pow(10, 4 * exponents[i]));
+    for (int r = variables; r < n; ++r) {
+      if (r % 4 == 3) {  // the sum of the last two
+        for (const int other : {r - 1, r - 2})
+          for (const auto& [j, value] : std::map(a.rows[other])) a.set(j, r, a.rows[j][r] + value);
+      } else {
+        for (int k = 0; k < 4; ++k) a.set((7 * r + 11 * k) % variables, r, entries[4 * (r - variables) + k]);
+      }
+    }
+    std::vector<double> b = a.times(x);
+    b[n - 1] += 1e-9;
+    real_door d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << seed;
+    large += std::ranges::any_of(d.x, [](double unknown) { return !(std::abs(unknown) < 1000); });
+  }
+  EXPECT_LE(large, 1);
+}
+
+TEST(Measure, RefusesWhatSinglePrecisionCannotHold) {
+  typed_matrix<float> a(11, 2);
+  a.set(0, 0, 1e-30F), a.set(1, 1, 1);
+  door<float, std::int64_t> d(a);
+  EXPECT_EQ(d.solve({1e5F, 1}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_EQ(d.solve({1e20F, 1}), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
+}  // namespace
+}  // namespace ozr::test
