@@ -56,7 +56,7 @@ class solution_judge {
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
     int64_t searched = 0;
     for (int64_t j = 0; j < columns; ++j) {
-      if (found[j].hides_b || found[j].error > limits_.well_solved())
+      if (found[j].hides_b || found[j].error > limits_.right)
         searched = std::max(searched, look_closely(b + j * n_, x + j * n_, found[j], figures));
       figures.backward_error = std::max(figures.backward_error, found[j].error);
     }
@@ -204,8 +204,8 @@ class solution_judge {
         std::copy_n(r, n_, best.r.data());
         std::copy_n(terms, n_, best.terms.data());
       }
-      // Beside a larger x all of b would be rounding, so there is nothing to find.
-      return best.found.error <= limits_.right || 0x1p-52 * now.extent > largest_of(b);
+      // Beside such an x b is lost in rounding, so there is nothing to find.
+      return best.found.error <= limits_.right || 0x1p-52 * now.extent > limits_.lost * largest_of(b);
     };
     int64_t steps = 0;
     for (int in_vain = std::isfinite(best.found.error) ? 0 : 1;
