@@ -3,16 +3,17 @@
 #include "src/spblas/bsr.h"
 
 #include "ozr/spblas.h"
-#include "src/spblas/dense_lines.h"
+#include "src/spblas/run.h"
 
 namespace ozr::spblas {
 namespace {
 
-// A matrix as kernels read it. The values of the first row come first, whatever its start says.
+// A matrix as kernels read it. The values of the first row come first, whatever its start says. An identity
+// may have neither.
 template <class T, class I>
 sparse::operand<T, I> block_rows(I m, I k, I lb, const matrix_case& of, const T* values, const I* columns,
                                  const I* start, const I* end) {
-  const std::int64_t base = !of.zero_based, skipped = m > 0 ? start[0] - base : 0;
+  const std::int64_t base = !of.zero_based, skipped = m > 0 && !is_identity(of) ? start[0] - base : 0;
   return {m, k, base, values - skipped * lb * lb, columns - skipped, start, end, lb, !of.zero_based};
 }
 
@@ -25,13 +26,13 @@ void multiply(operation op, const matrix_case& of, sparse::dense_product<T, I> p
   }
   if (of.type == matrix_type::antisymmetric && transposes(op)) p.alpha = -p.alpha;
   p.how = read(op, of);
-  core::run(p, 0, p.a.lines);
+  run(p, p.a.lines);
 }
 
 template <class T, class I>
 void solve(operation op, const matrix_case& of, std::int64_t columns, sparse::dense_solve<T, I> s) {
   s.how = read(op, of);
-  core::run(s, 0, columns);
+  run(s, columns);
 }
 
 }  // namespace
@@ -76,7 +77,6 @@ void bsr_sv(operation op, I m, I lb, T alpha, matrix_case of, const T* values, c
   const dense_lines<T> out = vector_lines(y, std::int64_t{m} * lb);
   if (alpha == T(0)) return scale(out, alpha);
   load_scaled(out, alpha, vector_lines(x, out.length));
-  if (of.is_identity()) return;
   solve<T, I>(op, of, 1, {.a = block_rows(m, m, lb, of, values, columns, start, end), .y = y});
 }
 
@@ -87,7 +87,6 @@ void bsr_sm(operation op, I m, I n, I lb, T alpha, matrix_case of, const T* valu
   const std::int64_t rows = std::int64_t{m} * lb;
   load_scaled(matrix_lines(c, rows, n, ldc, of.zero_based), alpha,
               matrix_lines(b, rows, n, ldb, of.zero_based));
-  if (of.is_identity()) return;
   solve<T, I>(op, of, n,
               {.a = block_rows(m, m, lb, of, values, columns, start, end),
                .by_rows = of.zero_based,

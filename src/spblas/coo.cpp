@@ -2,7 +2,7 @@
 #include "src/spblas/coo.h"
 
 #include "ozr/spblas.h"
-#include "src/spblas/dense_lines.h"
+#include "src/spblas/run.h"
 
 namespace ozr::spblas {
 
@@ -11,13 +11,13 @@ void coo_mv(operation op, I m, I k, T alpha, matrix_case of, const T* values, co
             I nnz, const T* x, T beta, T* y) {
   scale(vector_lines(y, transposes(op) ? k : m), beta);
   if (!of.is_known) return;
-  core::run(sparse::entry_product<T, I>{.a = {m, k, !of.zero_based, values, rows, columns, nnz},
-                                        .how = read(op, of),
-                                        .alpha = alpha,
-                                        .in = x,
-                                        .beta = T(1),
-                                        .out = y},
-            0, 1);
+  run(sparse::entry_product<T, I>{.a = {m, k, !of.zero_based, values, rows, columns, nnz},
+                                  .how = read(op, of),
+                                  .alpha = alpha,
+                                  .in = x,
+                                  .beta = T(1),
+                                  .out = y},
+      1);
 }
 
 template <class T, class I>
@@ -25,17 +25,17 @@ void coo_mm(operation op, I m, I n, I k, T alpha, matrix_case of, const T* value
             const I* columns, I nnz, const T* b, I ldb, T beta, T* c, I ldc) {
   if (!of.is_known) return;
   scale(matrix_lines(c, transposes(op) ? k : m, n, ldc, of.zero_based), beta);
-  core::run(sparse::entry_product<T, I>{.a = {m, k, !of.zero_based, values, rows, columns, nnz},
-                                        .how = read(op, of),
-                                        .by_rows = of.zero_based,
-                                        .columns = n,
-                                        .alpha = alpha,
-                                        .in = b,
-                                        .ld_in = ldb,
-                                        .beta = T(1),
-                                        .out = c,
-                                        .ld_out = ldc},
-            0, n);
+  run(sparse::entry_product<T, I>{.a = {m, k, !of.zero_based, values, rows, columns, nnz},
+                                  .how = read(op, of),
+                                  .by_rows = of.zero_based,
+                                  .columns = n,
+                                  .alpha = alpha,
+                                  .in = b,
+                                  .ld_in = ldb,
+                                  .beta = T(1),
+                                  .out = c,
+                                  .ld_out = ldc},
+      n);
 }
 
 template <class T, class I>
@@ -48,11 +48,10 @@ template <class T, class I>
 void coo_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* rows, const I* columns,
             I nnz, const T* b, I ldb, T* c, I ldc) {
   load_scaled(matrix_lines(c, m, n, ldc, of.zero_based), alpha, matrix_lines(b, m, n, ldb, of.zero_based));
-  if (of.is_identity()) return;
-  core::run(
+  run(
       sparse::entry_solve<T, I>{
           {m, m, !of.zero_based, values, rows, columns, nnz}, read(op, of), of.zero_based, c, ldc},
-      0, n);
+      n);
 }
 
 }  // namespace ozr::spblas

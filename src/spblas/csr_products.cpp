@@ -4,7 +4,7 @@
 // CSR one.
 #include "ozr/spblas.h"
 #include "src/spblas/csr.h"
-#include "src/spblas/dense_lines.h"
+#include "src/spblas/run.h"
 
 namespace ozr::spblas {
 namespace {
@@ -22,7 +22,7 @@ void multiply(operation op, const matrix_case& of, sparse::csr_product<T, I> p) 
     op = on_transpose(op);
   }
   p.how = read(op, of);
-  core::run(p, 0, p.columns);
+  run(p, p.columns);
 }
 
 }  // namespace

@@ -1,8 +1,7 @@
 // Solves with triangular and diagonal matrices in CSR and CSC. The output takes the right-hand sides,
 // multiplied by alpha, and they are solved there.
 #include "ozr/spblas.h"
-#include "src/spblas/dense_lines.h"
-#include "src/spblas/matrix_case.h"
+#include "src/spblas/run.h"
 
 namespace ozr::spblas {
 namespace {
@@ -11,11 +10,10 @@ template <class T, class I>
 void csr_sm(operation op, I m, I n, T alpha, matrix_case of, const T* values, const I* columns,
             const I* start, const I* end, const T* b, I ldb, T* c, I ldc) {
   load_scaled(matrix_lines(c, m, n, ldc, of.zero_based), alpha, matrix_lines(b, m, n, ldb, of.zero_based));
-  if (of.is_identity()) return;
-  core::run(
+  run(
       sparse::csr_solve<T, I>{
           {m, m, !of.zero_based, values, columns, start, end}, read(op, of), of.zero_based, c, ldc},
-      0, n);
+      n);
 }
 
 template <class T, class I>

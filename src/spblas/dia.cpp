@@ -1,8 +1,7 @@
 // Products and solves with matrices stored by diagonals. Indices count from 1 and dense matrices are stored
 // by columns, whatever a descriptor says.
 #include "ozr/spblas.h"
-#include "src/spblas/dense_lines.h"
-#include "src/spblas/matrix_case.h"
+#include "src/spblas/run.h"
 
 namespace ozr::spblas {
 namespace {
@@ -12,28 +11,23 @@ void dia_mm(operation op, const sparse::diagonal_list<T, I>& a, I n, T alpha, ma
             I ldb, T beta, T* c, I ldc) {
   scale(matrix_lines(c, transposes(op) ? a.columns : a.rows, n, ldc, false), beta);
   if (!of.is_known) return;
-  if (of.is_identity()) {
-    const std::int64_t length = std::min(a.rows, a.columns);
-    return add_scaled(matrix_lines(c, length, n, ldc, false), alpha, matrix_lines(b, length, n, ldb, false));
-  }
-  core::run(sparse::diagonal_product<T, I>{.a = a,
-                                           .how = read(op, of),
-                                           .columns = n,
-                                           .alpha = alpha,
-                                           .in = b,
-                                           .ld_in = ldb,
-                                           .beta = T(1),
-                                           .out = c,
-                                           .ld_out = ldc},
-            0, n);
+  run(sparse::diagonal_product<T, I>{.a = a,
+                                     .how = read(op, of),
+                                     .columns = n,
+                                     .alpha = alpha,
+                                     .in = b,
+                                     .ld_in = ldb,
+                                     .beta = T(1),
+                                     .out = c,
+                                     .ld_out = ldc},
+      n);
 }
 
 template <class T, class I>
 void dia_sm(operation op, const sparse::diagonal_list<T, I>& a, I n, T alpha, matrix_case of, const T* b,
             I ldb, T* c, I ldc) {
   load_scaled(matrix_lines(c, a.rows, n, ldc, false), alpha, matrix_lines(b, a.rows, n, ldb, false));
-  if (of.is_identity()) return;
-  core::run(sparse::diagonal_solve<T, I>{a, read(op, of), false, c, ldc}, 0, n);
+  run(sparse::diagonal_solve<T, I>{a, read(op, of), false, c, ldc}, n);
 }
 
 }  // namespace

@@ -17,8 +17,6 @@ struct matrix_case {
   bool unit = false;
   bool zero_based = false;  // dense operands are then stored by rows, else by columns
   bool is_known = true;     // no letter named the type: products leave the sparse matrix out
-
-  constexpr bool is_identity() const { return type == matrix_type::diagonal && unit; }
 };
 
 // The transpose of such a matrix, given by the same arrays.
@@ -31,6 +29,9 @@ constexpr matrix_case on_transpose(matrix_case of) {
 constexpr sparse::interpretation read(operation op, const matrix_case& of) {
   return {op, of.type, of.lower, of.unit};
 }
+
+// Asked of a matrix, or of how kernels read it.
+constexpr bool is_identity(const auto& of) { return of.type == matrix_type::diagonal && of.unit; }
 
 // The letters of the types, in the order of `matrix_type`. Those of whole blocks have none.
 inline constexpr std::string_view type_letters = "GSHTD--A";

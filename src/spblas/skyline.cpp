@@ -1,8 +1,7 @@
 // Products and solves with skyline matrices. The first pointer tells the index base, and nothing is
 // ever conjugated.
 #include "ozr/spblas.h"
-#include "src/spblas/dense_lines.h"
-#include "src/spblas/matrix_case.h"
+#include "src/spblas/run.h"
 
 namespace ozr::spblas {
 namespace {
@@ -18,23 +17,23 @@ void skyline_mm(operation op, const sparse::skyline<T, I>& a, I n, T alpha, matr
   if (a.rows == 0 || a.columns == 0 || n == 0) return;
   scale(matrix_lines(c, op == operation::plain ? a.rows : a.columns, n, ldc, false), beta);
   if (alpha == T(0)) return;
-  if (of.type == matrix_type::diagonal) {  // an identity reads nothing of the matrix
+  if (of.type == matrix_type::diagonal && !of.unit) {
     for (std::int64_t j = 0; j < n; ++j)
       for (std::int64_t i = 0; i < std::min(a.rows, a.columns); ++i)
-        c[i + j * ldc] += times(of.unit ? alpha : diagonal(a, i) * alpha, b[i + j * ldb]);
+        c[i + j * ldc] += times(diagonal(a, i) * alpha, b[i + j * ldb]);
     return;
   }
   if (of.type == matrix_type::hermitian) of.type = matrix_type::symmetric;
-  core::run(sparse::skyline_product<T, I>{.a = a,
-                                          .how = read(op, of),
-                                          .columns = n,
-                                          .alpha = alpha,
-                                          .in = b,
-                                          .ld_in = ldb,
-                                          .beta = T(1),
-                                          .out = c,
-                                          .ld_out = ldc},
-            0, n);
+  run(sparse::skyline_product<T, I>{.a = a,
+                                    .how = read(op, of),
+                                    .columns = n,
+                                    .alpha = alpha,
+                                    .in = b,
+                                    .ld_in = ldb,
+                                    .beta = T(1),
+                                    .out = c,
+                                    .ld_out = ldc},
+      n);
 }
 
 // Several real right-hand sides are multiplied by reciprocals,
@@ -46,9 +45,8 @@ void skyline_sm(operation op, const sparse::skyline<T, I>& a, I n, T alpha, matr
   const dense_lines<T> out = matrix_lines(c, a.rows, n, ldc, false);
   if (alpha == T(0)) return scale(out, alpha);
   load_scaled(out, alpha, matrix_lines(b, a.rows, n, ldb, false));
-  if (of.is_identity()) return;
-  if (of.type != matrix_type::diagonal)
-    return core::run(sparse::skyline_solve<T, I>{a, read(op, of), false, c, ldc}, 0, n);
+  if (of.type != matrix_type::diagonal || of.unit)
+    return run(sparse::skyline_solve<T, I>{a, read(op, of), false, c, ldc}, n);
   for (std::int64_t j = 0; j < n; ++j) {
     T* const column = out.line(j);
     for (std::int64_t i = 0; i < a.rows; ++i)

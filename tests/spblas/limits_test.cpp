@@ -158,8 +158,8 @@ struct without_arrays : Storage {
   auto arrays() const { return decltype(Storage::arrays())(); }
 };
 
-// No solve reads the arrays of an identity.
-TEST(Limits, SolvesWithTheIdentity) {
+// Nothing reads the arrays of an identity. What a product doubles, a solve halves.
+TEST(Limits, IdentityWithoutArrays) {
   const auto check = []<template <class, class> class Format>() {
     using storage = without_arrays<Format<double, std::int64_t>>;
     constexpr std::int64_t rows = 6, m = rows / storage::size;
@@ -167,8 +167,10 @@ TEST(Limits, SolvesWithTheIdentity) {
       const storage identity({}, rows, rows, how);
       const matrix<double> b = whole_matrix<double>(rows, rows, 1);
       matrix<double> x(rows, rows), first(rows, 1);
-      apply(storage::sv, identity, std::tuple('N', m), 1., how, b.data(), first.data());
-      apply(storage::sm, identity, std::tuple('N', m, rows), 1., how, b.data(), b.ld, x.data(), x.ld);
+      apply(storage::mv, identity, std::tuple('N', m, m), 2., how, b.data(), 0., first.data());
+      apply(storage::sv, identity, std::tuple('N', m), .5, how, first.data(), first.data());
+      apply(storage::mm, identity, std::tuple('N', m, rows, m), 2., how, b.data(), b.ld, 0., x.data(), x.ld);
+      apply(storage::sm, identity, std::tuple('N', m, rows), .5, how, x.data(), x.ld, x.data(), x.ld);
       EXPECT_TRUE(std::equal(first.data(), first.data() + rows, b.data()));
       EXPECT_TRUE(close(x.values, b.values, 0));
     }
