@@ -98,31 +98,28 @@ class solution_judge {
 
   // Raises terms that are nothing beside the others.
   verdict look(const V* b, const V* r, double* terms, double negligible) const {
-    const double extent = largest_of(terms);
+    const double extent = largest_of(terms), least = negligible * extent;
     const auto is_hidden = hidden_rows(b, r, terms, extent, negligible);
-    int64_t hidden = 0;
-    for (int64_t i = 0; i < n_; ++i) hidden += is_hidden(i);
-    for (int64_t i = 0; negligible > 0 && i < n_; ++i) terms[i] = std::max(terms[i], negligible * extent);
-    return {error_of(r, terms), hidden > 0, largest_of(r) + 0x1p-52 * extent, extent};
-  }
-
-  // The largest |r(i)| / terms(i); infinite when some r(i) is no number.
-  double error_of(const V* r, const double* terms) const {
-    constexpr double least = std::numeric_limits<double>::min(),
-                     greatest = std::numeric_limits<double>::max();
-    const auto error_in = [&](int64_t i) {
-      const double error = magnitude(r[i]) / std::clamp(terms[i], least, greatest);
-      return error <= greatest ? error : std::numeric_limits<double>::infinity();
-    };
     constexpr int64_t run = 64;  // Few have a larger error than all before them, so most need no division.
-    double largest = 0;
+    double error = 0;
+    int64_t hidden = 0;
     for (int64_t begin = 0, end; begin < n_; begin = end) {
       end = std::min(begin + run, n_);
+      for (int64_t i = begin; i < end; ++i) hidden += is_hidden(i);
+      for (int64_t i = begin; least > 0 && i < end; ++i) terms[i] = std::max(terms[i], least);
       int64_t larger = 0;
-      for (int64_t i = begin; i < end; ++i) larger += !(magnitude(r[i]) <= largest * terms[i]);
-      for (int64_t i = begin; larger > 0 && i < end; ++i) largest = std::max(largest, error_in(i));
+      for (int64_t i = begin; i < end; ++i) larger += !(magnitude(r[i]) <= error * terms[i]);
+      for (int64_t i = begin; larger > 0 && i < end; ++i) error = std::max(error, error_of(r[i], terms[i]));
     }
-    return largest;
+    return {error, hidden > 0, largest_of(r) + 0x1p-52 * extent, extent};
+  }
+
+  // Infinite where the rest is no number.
+  static double error_of(V rest, double terms) {
+    constexpr double least = std::numeric_limits<double>::min(),
+                     greatest = std::numeric_limits<double>::max();
+    const double error = magnitude(rest) / std::clamp(terms, least, greatest);
+    return error <= greatest ? error : std::numeric_limits<double>::infinity();
   }
 
   // A new x must halve the error, or leave rounding alone; and not by being so large that it hides what it leaves.
