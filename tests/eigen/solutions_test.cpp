@@ -468,7 +468,8 @@ TEST(EigenSingularValues, FailWhereNoWayLeadsToThem) {
   EXPECT_EQ(solve({rows, {}, "R"}, {.which = "S", .method = interval}).status, OZR_SPARSE_FAILED);
 }
 
-// Long enough for several blocks of rows, and threads. One thread may take other kernels, whose rounding differs.
+// Long enough for several blocks of rows, and threads. One thread may take other kernels, whose rounding differs, and is all
+// that some machines have.
 TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
   const problem ev = {symmetric_model(2500)}, svd = {rectangular_model(2300, 2100), {}, "L"};
   const problem small_svd = {rectangular_model(250, 200), {}, "R"};
@@ -479,7 +480,10 @@ TEST(EigenThreads, GiveTheSameBitsForEveryBudget) {
                                                {small_svd, {.method = interval, .filter_terms = 200}}};
   for (const auto& [posed, how] : cases) {
     const held_problem<> held(posed, how);
-    const answer first = held.solve(how);
+    const answer first = [&] {
+      const budget_scope budget(8);
+      return held.solve(how);
+    }();
     ASSERT_EQ(first.status, 0);
     for (const eigenpair& pair : posed.side ? std::vector<eigenpair>() : pairs_of(posed, first)) {
       EXPECT_LT(length(pair.residual), 1e-6);
