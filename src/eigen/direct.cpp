@@ -109,6 +109,7 @@ work_time direct_way<T>::time_by_factors(const factor_size& size, const request<
 template <class T>
 workspace<T> direct_way<T>::dense_a(status& done) {
   if (has_triangle()) return as_dense(a_.view());
+  if (*made_ == status::failed) done = *made_;
   const std::int64_t n = op_.order;
   workspace<T> a(n * n);
   const workspace<T> unit = workspace<T>::zeroed(n);

@@ -58,7 +58,7 @@ status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>&
   if (!tells_triangle(matrix)) return status::unsupported;
   const sparse::descriptor how = by_triangle(matrix).how();
   const bool is_unit = how.diagonal == sparse::diagonal_kind::unit;
-  const bool gathered = result.gather(matrix.shape().rows, [&](const auto& add) {
+  return result.gather(matrix.shape().rows, [&](const auto& add) {
     for_each_element(
         matrix,
         [&](std::int64_t row, std::int64_t column, T value) {
@@ -70,7 +70,6 @@ status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>&
           if (is_unit) add(row, row, 1);
         });
   });
-  return gathered ? status::success : status::no_memory;
 }
 
 // The problem of ev, or that of gv with a B and its factor.

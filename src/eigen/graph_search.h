@@ -23,7 +23,7 @@ template <class T>
   upper_triangle<T> both;
   const workspace<std::int64_t> queue(n), degree(n);
   const workspace<bool> is_reached(n);
-  const bool gathered = queue && degree && is_reached && both.gather(n, [&](const auto& add) {
+  const auto add_edges = [&](const auto& add) {
     const auto add_edge = [&](std::int64_t i, std::int64_t j, T value) {
       if (i == j) return;
       add(i, j, value);
@@ -31,8 +31,8 @@ template <class T>
     };
     for_each_entry(matrices.a, add_edge);
     if (matrices.b) for_each_entry(*matrices.b, add_edge);
-  });
-  if (!gathered) return false;
+  };
+  if (!queue || !degree || !is_reached || both.gather(n, add_edges) != sparse::status::success) return false;
   const triangle_view<T> graph = both.view();
   const auto for_each_neighbour = [&](std::int64_t v, const auto& visit) {
     for (std::int64_t p = graph.begin(v); p < graph.end(v); ++p) visit(graph.column(p));

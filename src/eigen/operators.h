@@ -167,7 +167,7 @@ class normal_operator final : public linear_operator<T> {
     if (a_.codes.type != OZR_SPARSE_GENERAL) return status::unsupported;
     const bool by_columns = first_ == operation::transposed;
     upper_triangle<T> lines;
-    const bool gathered = lines.gather(a_.shape(first_).rows, [&](const auto& add) {
+    const status gathered = lines.gather(a_.shape(first_).rows, [&](const auto& add) {
       for_each_element(
           a_,
           [&](std::int64_t row, std::int64_t column, T value) {
@@ -175,12 +175,12 @@ class normal_operator final : public linear_operator<T> {
           },
           [](std::int64_t) {});
     });
-    if (!gathered) return status::no_memory;
+    if (gathered != status::success) return gathered;
     const triangle_view<T> factor = lines.view();
     double pairs = 0;
     for (std::int64_t line = 0; line < factor.lines; ++line) pairs += std::pow(factor.length(line), 2) / 2;
     if (pairs > static_cast<double>(most_pairs())) return status::unsupported;
-    const bool multiplied = result.gather(this->order, [&](const auto& add) {
+    return result.gather(this->order, [&](const auto& add) {
       for (std::int64_t line = 0; line < factor.lines; ++line) {
         for (std::int64_t p = factor.begin(line), end = factor.end(line); p < end; ++p) {
           for (std::int64_t q = p; q < end; ++q) {
@@ -191,7 +191,6 @@ class normal_operator final : public linear_operator<T> {
         }
       }
     });
-    return multiplied ? status::success : status::no_memory;
   }
 
  private:

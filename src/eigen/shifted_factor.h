@@ -26,7 +26,7 @@ class shifted_factor {
   // rounding errors would decide on which side that counts. False when there is no factor that can be trusted.
   [[nodiscard]] bool make(double shift, double spacing, double clearance = 0) {
     const double first = std::copysign(std::max(4 * clearance, 1e-6 * std::abs(spacing)), spacing);
-    for (double step = 0; std::abs(step) <= std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {
+    for (double step = 0; std::abs(step) < std::abs(spacing) / 4; step = step == 0 ? first : 10 * step) {
       const bool is_made = with_shift(shift + step, [&](const auto& shifted) {
         return factor_.factorise_alike(shifted) || factor_.factorise_anew(shifted);
       });
@@ -50,12 +50,12 @@ class shifted_factor {
   }
 
  private:
-  // What work(A - shift B) answers, or false when memory is refused.
+  // What work(A - shift B) answers, or false where there is no such matrix.
   template <class Work>
   bool with_shift(double shift, const Work& work) {
     shift_ = static_cast<T>(shift);
     upper_triangle<T> shifted;
-    return matrices_.shifted(shift_, shifted) && work(shifted.view());
+    return matrices_.shifted(shift_, shifted) == status::success && work(shifted.view());
   }
 
   // About the distance of the nearest eigenvalue, if that is small: a few steps of the inverse iteration. 0 where the

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "common/sparse/operand.h"
+#include "common/sparse/records.h"
 #include "common/workspace.h"
 
 namespace ozr::eigen {
@@ -29,12 +30,12 @@ struct upper_triangle {
   workspace<std::int64_t> row_start, col_index;
   workspace<T> values;
 
-  // entries(add) calls add(row, column, value) for every entry, counted from 0; it is asked twice. False when
-  // memory is refused.
+  // entries(add) calls add(row, column, value) for every entry, counted from 0; it is asked twice. Fails when one isn't
+  // finite.
   template <class Entries>
-  [[nodiscard]] bool gather(std::int64_t n, const Entries& entries) {
+  [[nodiscard]] sparse::status gather(std::int64_t n, const Entries& entries) {
     row_start = workspace<std::int64_t>::zeroed(n + 1);
-    if (!row_start) return false;
+    if (!row_start) return sparse::status::no_memory;
     entries([&](std::int64_t row, std::int64_t, T) { ++row_start[row + 1]; });
     // For now each row's start stands where its end belongs. Filling the row moves it there.
     std::int64_t next = 1;
@@ -42,13 +43,15 @@ struct upper_triangle {
     row_start[0] = 1;
     col_index = workspace<std::int64_t>(next - 1);
     values = workspace<T>(next - 1);
-    if (!col_index || !values) return false;
+    if (!col_index || !values) return sparse::status::no_memory;
+    bool are_finite = true;
     entries([&](std::int64_t row, std::int64_t column, T value) {
       const std::int64_t position = row_start[row + 1]++ - 1;
       col_index[position] = column + 1;
       values[position] = value;
+      are_finite &= std::isfinite(value);
     });
-    return true;
+    return are_finite ? sparse::status::success : sparse::status::failed;
   }
 
   triangle_view<T> view() const {
@@ -115,8 +118,8 @@ struct pencil {
     return size == 0 ? 1 : b ? size / largest_entry(*b) : size;
   }
 
-  // result := A - shift B. False when memory is refused.
-  [[nodiscard]] bool shifted(T shift, upper_triangle<T>& result) const {
+  // result := A - shift B.
+  [[nodiscard]] sparse::status shifted(T shift, upper_triangle<T>& result) const {
     return result.gather(order(), [&](const auto& add) {
       for_each_entry(a, add);
       if (b) {

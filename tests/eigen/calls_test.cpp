@@ -109,10 +109,20 @@ TEST(EigenFailures, ValuesThatAreNotFiniteAndASingularB) {
   for (problem posed : three_problems(40)) {
     for (const double wrong : {not_a_number<double>(), std::numeric_limits<double>::infinity()}) {
       posed.a(7, 7) = wrong;
-      for (const int method : {krylov, interval})
-        expect_refused(solve(posed, {.method = method}), OZR_SPARSE_FAILED);
+      for (const int method : {krylov, interval}) {
+        for (const char* which : {"L", "S"}) {
+          const options how = {.which = which, .method = method};
+          expect_refused(solve(posed, how), OZR_SPARSE_FAILED);
+          const sparse_scope sparse;
+          expect_refused(solve(posed, how), OZR_SPARSE_FAILED);
+        }
+      }
     }
   }
+  model infinite = mass_model(40);
+  infinite(7, 7) = std::numeric_limits<double>::infinity();
+  for (const ozr_sparse_descriptor read : {whole, upper_half})
+    expect_refused(solve({symmetric_model(40), infinite}, {.read = read}), OZR_SPARSE_FAILED);
   const model singular = diagonal_model(40, [](auto i) { return i == 7 ? 0.0 : 1.0; });
   expect_refused(solve({symmetric_model(40), singular}, {}), OZR_SPARSE_UNSUPPORTED);
 }

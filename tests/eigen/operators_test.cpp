@@ -44,10 +44,11 @@ TEST(EigenGraphs, TellTheirDepthWidthAndCore) {
   for (const line& each : lines) {
     SCOPED_TRACE(testing::Message() << each.vertices << " vertices, " << each.edges.size() << " edges");
     upper_triangle<double> a;
-    ASSERT_TRUE(a.gather(each.vertices, [&](const auto& add) {
+    const status gathered = a.gather(each.vertices, [&](const auto& add) {
       for (std::int64_t i = 0; i < each.vertices; ++i) add(i, i, 2);
       for (const auto& [i, j] : each.edges) add(i, j, -1);
-    }));
+    });
+    ASSERT_EQ(gathered, status::success);
     graph_search found;
     ASSERT_TRUE(search_graph<double>({a.view(), {}}, found));
     EXPECT_EQ(found.depth, each.expected.depth);
