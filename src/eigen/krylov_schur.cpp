@@ -64,7 +64,7 @@ class solver {
       const std::int64_t converged = passing(is_stalled(estimated_));
       const bool all_pass = asked_.with.ends_early && converged == wanted_;
       // A basis of the whole space can't be bettered.
-      const bool is_last = size_ == op_.order || pass == asked_.with.iteration_limit;
+      const bool is_whole = size_ == op_.order, is_last = is_whole || pass == asked_.with.iteration_limit;
       if (all_pass && has_new_values()) next_search = pass;
       bool is_success = false, is_over = false;
       if (is_last || (all_pass && pass >= next_search)) {
@@ -76,14 +76,15 @@ class solver {
         const outcome found = take_other_way(is_over ? never : time_left(pass), true);
         if (found.done == status::success) return found;
       }
-      if (is_success && !is_last) {
+      if (is_success && asked_.with.ends_early && !is_whole) {
         // What the search finds has yet to come forth, or it needs more steps.
         next_search = 2 * pass;
-        done = search_rest(pass * size_, is_over);
+        done = search_rest(pass * size_, is_success);
+        is_over = is_success || is_last;
       } else if (!is_over) {
         done = projection_.keep(kept_size(size_, converged), krylov_);
       }
-      if (is_over) return deliver(is_success);
+      if (done == status::success && is_over) return deliver(is_success);
       if (done == status::success && pass % passes_between_renewals == 0) done = krylov_.renew();
     }
     return done;

@@ -227,6 +227,20 @@ TEST(EigenMultiples, HaveEveryCopyOfMultipleValues) {
   }
 }
 
+// One start vector finds one copy of each value at first, and a limit may leave no time for the others.
+TEST(EigenKrylov, FindsEveryCopyOrFailsAtTheLimit) {
+  const problem cube = {cube_model(7)};
+  const std::vector<double> all = cube.eigenvalues();
+  int successes = 0;
+  for (int limit = 1; limit <= 12; ++limit) {
+    const answer got = solve(cube, {.wanted = 4, .vectors = 0, .iteration_limit = limit});
+    if (got.status != 0) continue;
+    ++successes;
+    EXPECT_TRUE(close(got.values, {all.end() - 4, all.end()}, 1e-9)) << "limit " << limit;
+  }
+  EXPECT_GT(successes, 0);
+}
+
 TEST(EigenKrylov, TellsWhatItHasNotFound) {
   const problem hard = {diagonal_model(400, [](auto i) { return std::pow(10, -i / 40.0); })};
   double error = 1;
