@@ -54,16 +54,12 @@ class inverse_run {
 
   explicit operator bool() const { return op_ && krylov && projection_; }
 
-  // `allowed(i)` is an error of value i that doesn't matter.
-  template <class Error>
-  bool reach(int64_t size, const Error& allowed) {
+  bool reach(int64_t size) {
     if (krylov.size() == 0 && krylov.start() != status::success) return false;
     while (krylov.size() < size) {
       if (krylov.step() != status::success) return false;
     }
-    if (projection_.solve(krylov) != status::success) return false;
-    projection_.separate_copies([&](int64_t i) { return allowed(i) / distance(i) / distance(i); });
-    return true;
+    return projection_.solve(krylov) == status::success;
   }
 
   // Keeps the first pairs.

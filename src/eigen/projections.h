@@ -1,10 +1,8 @@
-// The eigenproblem of the small matrix H of a Krylov decomposition: of a symmetric one, and of any other.
-// Both classes count the eigenpairs from the wanted end, and give eigenvectors of length 1, one behind
-// the other.
+// The eigenproblem of the small matrix H of a Krylov decomposition: of a symmetric one, and of any other. Both classes
+// count the eigenpairs from the wanted end, and give eigenvectors of length 1, one behind the other.
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <numeric>
 
@@ -32,23 +30,6 @@ class symmetric_projection {
     for (std::int64_t i = 0; i < m_ / 2; ++i)
       core::swap(m_, &vectors_[i * m_], 1, &vectors_[(m_ - 1 - i) * m_], 1);
     return status::success;
-  }
-
-  // Turns neighbours so that the second one has the residuals of both, where that is a rounding error: one copy of a
-  // multiple value that is on its way would else spoil those that have arrived.
-  template <class Rounding>
-  void separate_copies(const Rounding& rounding) {
-    for (std::int64_t i = 1; i < m_; ++i) {
-      T *const x = &vectors_[(i - 1) * m_], *const y = x + m_;
-      const T length = std::hypot(x[m_ - 1], y[m_ - 1]);
-      if (length == 0) continue;
-      const T c = y[m_ - 1] / length, s = -x[m_ - 1] / length;
-      const T difference = values_[i] - values_[i - 1];
-      if (std::abs(s * difference) > rounding(i)) continue;
-      core::rot(m_, x, 1, y, 1, c, s);
-      values_[i - 1] += s * s * difference;
-      values_[i] -= s * s * difference;
-    }
   }
 
   // Cuts the decomposition back to the first eigenpairs.

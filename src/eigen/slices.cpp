@@ -256,7 +256,7 @@ class slicer {
     int64_t converged_before = -1;
     for (int64_t size = std::max(run.krylov.size(), search_.found + 10);; size += size / 16 + 2) {
       size = std::min(size, capacity);
-      if (!run.reach(size, allowed)) return false;
+      if (!run.reach(size)) return false;
       int64_t converged = 0, within = 0;
       while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
       while (within < converged && run.distance(within) < held.distance) ++within;
@@ -333,7 +333,7 @@ class slicer {
     if (!run || !found) return interval_answer::no_memory;
     for (int64_t size = 3 * count / 2 + 20;; size += count / 4 + 10) {
       size = std::min(size, capacity);
-      if (!run.reach(size, [this](int64_t) { return rounding_; })) return interval_answer::not_converged;
+      if (!run.reach(size)) return interval_answer::not_converged;
       if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) > rounding_)
         return interval_answer::not_converged;
       int64_t converged = 0, others = 0;
