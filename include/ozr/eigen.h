@@ -19,6 +19,8 @@
    5 when a method fails, as it does on values that aren't finite, and for general matrices that aren't symmetric.
    Krylov-Schur also answers 5 when a residual neither meets the tolerance nor stands at the level of rounding
    errors, or when its limit leaves it no time to find every copy of a value. It then gives what it has.
+   These are the rounding errors of the terms in A x - value B x. So small values beside huge numbers, as of a
+   structure that penalties hold, are right, or the answer is 5.
 
    A call prepares products with A: it drops what was made from the matrix before, as set_values does, and
    leaves hints and copies of the values on the handle. The next call of this header sees values that were
@@ -58,8 +60,9 @@ enum ozr_eigen_parameter {
    For ev and gv the interval method else factorises A - shift B: two or three times for up to 200 values at an end of
    the spectrum, and once or twice for each 50 of more. Krylov-Schur gets nowhere where values lie close together
    beside the width of the spectrum, and goes over to such factors or to the dense problem as soon as these promise
-   to be quicker, unless the limit is below 10000 restarts or the memory wouldn't do. svd works by Krylov-Schur
-   unless OZR_EIGEN_INTERVAL is asked for. */
+   to be quicker, unless the limit is below 10000 restarts or the memory wouldn't do. Only factors tell small values
+   beside penalties, so leave the limit to the call there. svd works by Krylov-Schur unless OZR_EIGEN_INTERVAL is
+   asked for. */
 enum ozr_eigen_method {
   /* Krylov-Schur for fewer than 1000 values, or less than a 200th of the rows. Else svd reads the parameters as
      the interval method does. */

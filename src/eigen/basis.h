@@ -1,6 +1,5 @@
-// The vectors of a Krylov basis and the threaded work on them, which takes most of a solver's time.
-// Kernels of the core work on blocks of rows; whatever follows a step is done to a block while it is still
-// in the cache.
+// The vectors of a Krylov basis and the threaded work on them, which takes most of a solver's time. Kernels of the core
+// work on blocks of rows; whatever follows a step is done to a block while it is still in the cache.
 #pragma once
 
 #include <algorithm>

@@ -71,8 +71,7 @@ struct call {
 
   method chosen_method() const { return choose_method(parameters[OZR_EIGEN_METHOD], wanted, a.shape().rows); }
 
-  // Calls solve(request) for a problem of this order, unless it is empty, and tells the caller what came
-  // of it.
+  // Calls solve(request) for a problem of this order, unless it is empty, and tells the caller what came of it.
   template <class Solve>
   status run(std::int64_t order, const Solve& solve) const {
     const request<T> asked = {.end = *which == 'L' ? spectrum_end::largest : spectrum_end::smallest,

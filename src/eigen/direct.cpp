@@ -1,20 +1,10 @@
-// Which direct way is taken follows from the work that each takes. A dense solution has every copy of a multiple
-// value and orthonormal vectors, whatever the matrix, so it also stands in where factors fail.
+// Which direct way is taken follows from the work that each takes. Where it fails, the other one stands in: a dense solution
+// has every copy of a multiple value, and factors keep small values beside huge ones.
 #include "src/eigen/direct.h"
 
-#include <algorithm>
-#include <utility>
-
 #include "src/eigen/interval.h"
-#include "src/eigen/subspace.h"
 
 namespace ozr::eigen {
-namespace {
-
-// Factors may fail after their time, a dense solution doesn't.
-constexpr double least_gain = 4;
-
-}  // namespace
 
 template <class T>
 const graph_search& direct_way<T>::graph() {
@@ -23,34 +13,35 @@ const graph_search& direct_way<T>::graph() {
   return *graph_;
 }
 
-// Where rows are a third full, most of them have an entry in common, and a factor is dense.
-template <class T>
-bool direct_way<T>::is_full() const {
-  return 6 * a_.col_index.size() > op_.order * op_.order;
-}
-
 template <class T>
 std::int64_t direct_way<T>::depth(work_time most) {
   if (op_.entries_time() > most || !has_triangle()) return 0;
-  return is_full() ? 2 : graph().depth;
+  return is_full(a_.view()) ? 2 : graph().depth;
 }
 
 template <class T>
-outcome direct_way<T>::take(const request<T>& asked, work_time most, bool has_begun) {
+bool direct_way<T>::is_rounding(const request<T>& asked, T residual, T largest, const T* x) {
+  // Squares take longer to tell, and keep half of their digits anyway.
+  if (op_.entries_time() > 20 * op_.product_time() || !has_triangle()) return true;
+  return matrices().is_rounding(residual, x, largest, matrices().size(asked.wanted));
+}
+
+template <class T>
+outcome direct_way<T>::take(const request<T>& asked, work_time most) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
-  // The values at the upper end may lie well apart, and a good shift isn't known there.
-  const bool may_factorise = may_factorise_ && (has_begun || asked.end == spectrum_end::smallest);
-  outcome found = status::failed;
-  if (may_factorise && pays_by_factors(asked, most)) {
-    found = solve_by_factors(asked);
+  const auto solve_by_factors = [&]() -> outcome {
     may_factorise_ = false;
-  }
-  if (found.done == status::failed && dense_time_ < most) {
-    found = solve_densely(asked);
-    dense_time_ = never;
-  }
-  return found;
+    return has_factor() ? search(asked, &*factor_) : outcome(*made_);
+  };
+  outcome found = status::failed;
+  if (may_factorise_ && pays_by_factors(asked, most)) found = solve_by_factors();
+  if (found.done != status::failed || dense_time_ >= most) return found;
+  dense_time_ = never;
+  if (!has_triangle() && *made_ == status::unsupported) made_ = multiply_out();
+  found = has_triangle() ? search(asked, nullptr) : outcome(*made_);
+  // Rounding errors of the largest values drown the others there, but not in factors.
+  return found.done == status::failed && may_factorise_ ? solve_by_factors() : found;
 }
 
 // Where factors gain too little, the dense way is taken.
@@ -58,11 +49,11 @@ template <class T>
 bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
   const auto is_cheap = [&](const factor_size& size) {
     const work_time time = time_by_factors(size, asked);
-    return time <= most && least_gain * time <= dense_time_;
+    return time <= most && 4 * time <= dense_time_;  // factors may fail after their time
   };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle() ||
-      (is_full() && dense_time_ < never))
+      (is_full(a_.view()) && dense_time_ < never))
     return false;
   // Edges that lead far away widen fronts more than separators, so in the end an analysis tells. It may be in vain.
   const auto is_affordable = [&](std::int64_t rows) { return 2 * analysis_time(rows) <= most; };
@@ -107,45 +98,24 @@ work_time direct_way<T>::time_by_factors(const factor_size& size, const request<
 
 // A product with each unit vector tells what no triangle does.
 template <class T>
-workspace<T> direct_way<T>::dense_a(status& done) {
-  if (has_triangle()) return as_dense(a_.view());
-  if (*made_ == status::failed) done = *made_;
+status direct_way<T>::multiply_out() {
   const std::int64_t n = op_.order;
-  workspace<T> a(n * n);
-  const workspace<T> unit = workspace<T>::zeroed(n);
-  if (!a || !unit) return {};
-  for (std::int64_t j = 0; j < n && done == status::success; ++j) {
+  const workspace<T> a(n * n), unit = workspace<T>::zeroed(n);
+  if (!a || !unit) return status::no_memory;
+  for (std::int64_t j = 0; j < n; ++j) {
     unit[j] = 1;
-    done = op_.sides(unit.data(), &a[j * n]);
+    if (const status done = op_.sides(unit.data(), &a[j * n]); done != status::success) return done;
     unit[j] = 0;
   }
-  return a;
+  return a_.gather(n, [&](const auto& add) {
+    for (std::int64_t j = 0; j < n; ++j)
+      for (std::int64_t i = 0; i <= j; ++i) add(i, j, a[j * n + i]);
+  });
 }
 
+// By factors, or densely where there is none.
 template <class T>
-outcome direct_way<T>::solve_densely(const request<T>& asked) {
-  const std::int64_t n = op_.order, first = asked.end == spectrum_end::largest ? n - asked.wanted : 0;
-  status done = status::success;
-  const workspace<T> a = dense_a(done), b = b_ ? as_dense(b_->view()) : workspace<T>(), values(n),
-                     residuals(n), image(n);
-  if (!a || (b_ && !b) || !values || !residuals || !image) return status::no_memory;
-  if (done != status::success) return done;
-  if (!std::all_of(a.begin(), a.end(), [](T entry) { return std::isfinite(entry); })) return status::failed;
-  if (done = dense_eigenpairs(n, a.data(), values.data(), b.data()); done != status::success) return done;
-  if (!take_overlaps_away(n, asked.wanted, &a[first * n], b_ ? std::optional(b_->view()) : std::nullopt))
-    return status::failed;
-  for (std::int64_t j = first; j < first + asked.wanted; ++j) {
-    const T* const x = &a[j * n];
-    if (done = op_.sides(x, image.data()); done != status::success) return done;
-    measure_residuals(n, 1, &values[j], image.data(), op_.weighted(x), &residuals[j]);
-    residuals[j] = reported_residual(residuals[j], values[j], asked.with.absolute);
-  }
-  return deliver(asked, n, n, values.data(), a.data(), residuals.data(), std::max(-values[0], values[n - 1]));
-}
-
-template <class T>
-outcome direct_way<T>::solve_by_factors(const request<T>& asked) {
-  if (!has_factor()) return *made_ == status::no_memory ? status::no_memory : status::failed;
+outcome direct_way<T>::search(const request<T>& asked, shifted_factor<T>* factor) {
   const std::int64_t n = op_.order, wanted = asked.wanted;
   const workspace<T> values(wanted), vectors(wanted * n), residuals(wanted);
   if (!values || !vectors || !residuals) return status::no_memory;
@@ -158,7 +128,7 @@ outcome direct_way<T>::solve_by_factors(const request<T>& asked) {
   using enum interval_parameters::position;
   search.parameters[absolute_residuals] = asked.with.absolute;
   search.parameters[double_tolerance] = search.parameters[single_tolerance] = asked.with.tolerance_exponent;
-  search_by_slices(matrices(), *factor_, search);
+  search_pencil(matrices(), factor, search);
   if (search.answer != interval_answer::success) return status::failed;
   return deliver(asked, n, search.found, values.data(), vectors.data(), residuals.data(), matrices().norm());
 }

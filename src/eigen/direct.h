@@ -12,7 +12,7 @@
 
 namespace ozr::eigen {
 
-// Takes whichever is cheaper, and the dense one where the other fails.
+// Takes whichever is cheaper, and the other one where that fails.
 template <class T>
 class direct_way final : public way_out<T> {
  public:
@@ -27,20 +27,19 @@ class direct_way final : public way_out<T> {
         make_triangle_(std::move(make_triangle)),
         b_(b) {}
 
+  bool is_rounding(const request<T>& asked, T residual, T largest, const T* x) override;
   std::int64_t depth(work_time most) override;
-  outcome take(const request<T>& asked, work_time most = never, bool has_begun = true) override;
+  outcome take(const request<T>& asked, work_time most = never) override;
 
  private:
   bool has_triangle();
-  bool is_full() const;
   const graph_search& graph();
   pencil<T> matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
   bool pays_by_factors(const request<T>& asked, work_time most);
   bool has_factor();
-  workspace<T> dense_a(status& done);
-  outcome solve_densely(const request<T>& asked);
-  outcome solve_by_factors(const request<T>& asked);
+  status multiply_out();
+  outcome search(const request<T>& asked, shifted_factor<T>* factor);
 
   linear_operator<T>& op_;
   work_time dense_time_;  // never, once that was tried

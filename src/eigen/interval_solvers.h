@@ -65,8 +65,9 @@ interval_parameters default_interval_parameters();
 template <class T>
 class shifted_factor;
 
+// By factors, or densely where there is none.
 template <class T>
-void search_by_slices(const pencil<T>& matrices, shifted_factor<T>& factor, interval_search<T>& search);
+void search_pencil(const pencil<T>& matrices, shifted_factor<T>* factor, interval_search<T>& search);
 
 }  // namespace ozr::eigen
 

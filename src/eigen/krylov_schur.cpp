@@ -25,10 +25,6 @@ constexpr std::int64_t basis_size(std::int64_t asked, std::int64_t wanted, std::
 // Where values have many copies, few are distinct: such a matrix isn't deep.
 constexpr std::int64_t usual_passes = 8, products_of_depth = 14;
 
-// What direct ways may leave of a residual, in units of the operator's norm.
-template <class T>
-constexpr T most_rounding = 1e4 * std::numeric_limits<T>::epsilon();
-
 // A renewal takes about half as long as a pass.
 constexpr std::int64_t passes_between_renewals = 32;
 
@@ -43,7 +39,8 @@ class solver {
   solver(linear_operator<T>& op, const request<T>& asked, way_out<T>* other)
       : op_(op),
         asked_(asked),
-        other_(asked.with.iteration_limit >= default_restarts && asked.with.ends_early ? other : nullptr),
+        other_(other),
+        may_leave_(other && asked.with.iteration_limit >= default_restarts && asked.with.ends_early),
         wanted_(asked.wanted),
         size_(basis_size(asked.with.basis_size, wanted_, op.order)),
         // A search needs one more place than the passes where a cut keeps a pair.
@@ -51,12 +48,11 @@ class solver {
         projection_(size_, asked.end),
         values_(workspace<T>::filled(wanted_, std::numeric_limits<T>::infinity())),
         residuals_(wanted_),
-        ritz_vectors_(asked.vectors || asked.with.measures ? op.order * (wanted_ + 1) : 0) {}
+        ritz_vectors_(op.order * (keeps_vectors() ? wanted_ + 1 : 2)) {}
 
   outcome run() {
     if (!krylov_ || !projection_ || !values_ || !residuals_ || !ritz_vectors_) return status::no_memory;
-    if (const outcome found = take_other_way(usual_time(), false); found.done == status::success)
-      return found;
+    if (const outcome found = take_other_way(usual_time()); found.done == status::success) return found;
     status done = krylov_.start();
     std::int64_t next_search = 0;  // until then some value is known or feared to be missing
     for (std::int64_t pass = 1; done == status::success; ++pass) {
@@ -68,12 +64,15 @@ class solver {
       if (all_pass && has_new_values()) next_search = pass;
       bool is_success = false, is_over = false;
       if (is_last || (all_pass && pass >= next_search)) {
-        if (done = finish(all_pass); done != status::success) break;
-        is_success = !asked_.with.ends_early || (passing(true) == wanted_ && pass >= next_search);
+        done = finish(all_pass);
+        if (done == status::success && passing(true) == wanted_ && pass >= next_search)
+          done = confirm(is_success);
+        if (done != status::success) break;
+        is_success |= !asked_.with.ends_early;
         is_over = is_last || is_success || is_stalled(measured_);
       }
       if (!is_success) {
-        const outcome found = take_other_way(is_over ? never : time_left(pass), true);
+        const outcome found = take_other_way(is_over ? never : time_left(pass));
         if (found.done == status::success) return found;
       }
       if (is_success && asked_.with.ends_early && !is_whole) {
@@ -116,6 +115,26 @@ class solver {
     return status::success;
   }
 
+  // Whether residuals that pass by the operator's norm are small beside their own values, too, or rounding errors of the
+  // terms in A x - value B x.
+  status confirm(bool& are_right) {
+    const T largest = std::max(std::abs(values_[0]), std::abs(values_[wanted_ - 1]));
+    are_right = true;
+    for (std::int64_t i = 0; i < wanted_ && other_ && are_right; ++i) {
+      if (!keeps_vectors()) {
+        // Estimates know no rounding errors.
+        if (meets_tolerance(residuals_[i] + krylov_.noise(), i)) continue;
+        krylov_.vectors().combine(size_, 1, projection_.vector(i), ritz_vector(0));
+      }
+      const T* const x = ritz_vector(keeps_vectors() ? i : 0);
+      T residual = 0;
+      if (const status done = measure(x, values_[i], residual); done != status::success) return done;
+      residual *= krylov_.vectors().length(x) / krylov_.vectors().length(op_.weighted(x));
+      are_right = meets_tolerance(residual, i) || other_->is_rounding(asked_, residual, largest, x);
+    }
+    return status::success;
+  }
+
   // A pass makes half of the basis anew.
   work_time pass_time() const {
     return size_ / 2 * (op_.product_time() + step_time<T>(op_.order, size_)) + dense_time<T>(size_);
@@ -124,39 +143,28 @@ class solver {
   // Of a run that hasn't begun.
   work_time usual_time() const {
     const work_time usual = usual_passes * pass_time();
-    const std::int64_t depth = other_ && asked_.end == spectrum_end::smallest ? other_->depth(usual) : 0;
+    const std::int64_t depth = may_leave_ && asked_.end == spectrum_end::smallest ? other_->depth(usual) : 0;
     return depth == 0 ? usual : products_of_depth * depth * 2 * pass_time() / size_;
   }
 
-  // As long as no pair passes, a run takes twice as long again as it has taken.
+  // As long as no pair passes, a run takes twice as long again as it has taken, and once where just copies are missing.
   work_time time_left(std::int64_t passes) const {
     const auto left = static_cast<double>(wanted_ - passing(false)) / static_cast<double>(wanted_);
-    return left * 2 * passes * pass_time();
+    return std::max(2 * left, 1.0) * static_cast<double>(passes) * pass_time();
   }
 
-  // Fails unless the other way takes less than that, and finds pairs that pass.
-  outcome take_other_way(work_time most, bool has_begun) {
-    if (!other_) return status::failed;
-    const workspace<T> values(wanted_), residuals(wanted_);
-    if (!values || !residuals) return status::no_memory;
+  // Fails unless the other way takes less than that. It judges what it finds; residuals are measured as callers know them.
+  outcome take_other_way(work_time most) {
+    if (!may_leave_) return status::failed;
     request<T> passed_on = asked_;
-    passed_on.values = values.data();
-    passed_on.residuals = residuals.data();
-    passed_on.vectors = ritz_vectors_.size() > 0 ? ritz_vectors_.data() : nullptr;
-    const outcome found = other_->take(passed_on, most, has_begun);
+    if (keeps_vectors() && !asked_.vectors) passed_on.vectors = ritz_vector(0);
+    const outcome found = other_->take(passed_on, most);
     if (found.done != status::success) return status::failed;
-    other_ = nullptr;
-    if (found.found != wanted_) return status::failed;
     for (std::int64_t i = 0; i < wanted_ && passed_on.vectors; ++i) {
       T residual = 0;
-      if (const status done = measure(i, values[i], residual); done != status::success) return done;
-      const bool is_rounding = residual <= most_rounding<T> * static_cast<T>(found.norm) * op_.weight();
-      residuals[i] = reported_residual(residual, values[i], asked_.with.absolute);
-      if (!is_rounding && !meets_tolerance(residuals[i])) return status::failed;
+      if (measure(passed_on.vectors + i * op_.order, asked_.values[i], residual) == status::success)
+        asked_.residuals[i] = reported_residual(residual, asked_.values[i], asked_.with.absolute);
     }
-    std::copy_n(values.data(), wanted_, asked_.values);
-    std::copy_n(residuals.data(), wanted_, asked_.residuals);
-    if (asked_.vectors) std::copy_n(ritz_vectors_.data(), wanted_ * op_.order, asked_.vectors);
     return found;
   }
 
@@ -167,13 +175,10 @@ class solver {
     return worst_residual() > T{0.75} * std::exchange(last, worst_residual());
   }
 
-  T reported(T residual, std::int64_t i) const {
-    return reported_residual(residual, projection_.value(i), asked_.with.absolute);
+  bool meets_tolerance(T residual, std::int64_t i) const {
+    const double reported = reported_residual(residual, projection_.value(i), asked_.with.absolute);
+    return std::log10(reported) < -static_cast<double>(asked_.with.tolerance_exponent);
   }
-  bool meets_tolerance(T reported) const {
-    return std::log10(double{reported}) < -static_cast<double>(asked_.with.tolerance_exponent);
-  }
-  bool meets_tolerance(T residual, std::int64_t i) const { return meets_tolerance(reported(residual, i)); }
 
   std::int64_t passing(bool at_rounding_level_too) const {
     std::int64_t count = 0;
@@ -204,6 +209,7 @@ class solver {
     return done == status::success ? krylov_.search_rest(bound, asked_.end, most_steps, is_empty) : done;
   }
 
+  bool keeps_vectors() const { return asked_.vectors || asked_.with.measures; }
   T* ritz_vector(std::int64_t i) const { return &ritz_vectors_[i * op_.order]; }
   void form_ritz_vectors() {
     krylov_.vectors().combine(size_, wanted_, projection_.vector(0), ritz_vector(0));
@@ -213,17 +219,16 @@ class solver {
     form_ritz_vectors();
     rounding_level_ = krylov_.noise() * op_.weight();
     for (std::int64_t i = 0; i < wanted_; ++i) {
-      const status done = measure(i, projection_.value(i), residuals_[i]);
+      const status done = measure(ritz_vector(i), projection_.value(i), residuals_[i]);
       if (done != status::success) return done;
     }
     return status::success;
   }
 
   // The largest element of A x - value B x, for x of length 1.
-  status measure(std::int64_t i, T value, T& residual) {
+  status measure(const T* x, T value, T& residual) {
     basis<T>& vectors = krylov_.vectors();
-    const T* const x = ritz_vector(i);
-    T* const image = ritz_vector(wanted_);
+    T* const image = ritz_vector(keeps_vectors() ? wanted_ : 1);
     if (const status done = op_.sides(x, image); done != status::success) return done;
     residual = vectors.largest_difference(image, value, op_.weighted(x)) / vectors.length(x);
     return std::isfinite(residual) ? status::success : status::failed;
@@ -242,14 +247,15 @@ class solver {
 
   linear_operator<T>& op_;
   const request<T>& asked_;
-  way_out<T>* other_;
+  way_out<T>* const other_;
+  const bool may_leave_;
   const std::int64_t wanted_, size_;
   krylov_decomposition<T> krylov_;
   Projection projection_;
   workspace<T> values_, residuals_;  // these aren't relative to the values yet
+  T rounding_level_ = 0;
   // The worst ones, when last looked at.
   T estimated_ = std::numeric_limits<T>::infinity(), measured_ = estimated_;
-  T rounding_level_ = 0;
   workspace<T> ritz_vectors_;  // where they are needed, with one more vector for products
 };
 

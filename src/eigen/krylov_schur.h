@@ -9,16 +9,17 @@ namespace ozr::eigen {
 
 inline constexpr std::int64_t default_restarts = 10000;
 
-// Another way to the same pairs, for a run that gets nowhere.
+// What knows the entries of the matrix, and so another way to the same pairs, for a run that gets nowhere.
 template <class T>
 class way_out {
  public:
+  // Whether rounding errors may leave such a length of A x - value B x over that of B x, for values up to `largest`.
+  virtual bool is_rounding(const request<T>& asked, T residual, T largest, const T* x) = 0;
   // Steps between the rows of the matrix that lie farthest apart, each from a row to one that it has an entry with. 0 where
   // finding out may take longer than `most`.
   virtual std::int64_t depth(work_time most) = 0;
-  // Fails where that would take longer than `most`, or did fail before. As long as the run hasn't begun, little is known of
-  // the values.
-  virtual outcome take(const request<T>& asked, work_time most, bool has_begun) = 0;
+  // Fails where that would take longer than `most`, or did fail before. Pairs that it finds are right.
+  virtual outcome take(const request<T>& asked, work_time most) = 0;
 
  protected:
   ~way_out() = default;

@@ -1,5 +1,4 @@
-// The operator inv(B) A. It isn't symmetric in the plain inner product, but in x'By if B is
-// positive definite.
+// The operator inv(B) A. It isn't symmetric in the plain inner product, but in x'By if B is positive definite.
 #pragma once
 
 #include <algorithm>

@@ -8,18 +8,22 @@
 namespace ozr::eigen {
 namespace {
 
-// Measures the residuals of pairs of a search, whose vectors tell twice as many digits of the values as they hold
+// Measures the residuals of a search's pairs, whose vectors tell twice as many digits of the values as they hold
 // themselves. False when memory is refused.
 template <class T>
-[[nodiscard]] bool measure(const pencil<T>& matrices, ozr::range pairs, interval_search<T>& search) {
+[[nodiscard]] bool measure(const pencil<T>& matrices, interval_search<T>& search) {
   constexpr int64_t at_once = 64;
   const int64_t n = matrices.order();
-  const workspace<T> ax(n * at_once), bx(matrices.b ? ax.size() : 0);
+  const workspace<T> ax(n * at_once), bx(matrices.b ? ax.size() : 0),
+      dense = is_full(matrices.a) ? as_dense(matrices.a) : workspace<T>();
   if (!ax || !bx) return false;
-  for (int64_t first = pairs.begin; first < pairs.end; first += at_once) {
-    const int64_t count = std::min(at_once, pairs.end - first);
+  for (int64_t first = 0; first < search.found; first += at_once) {
+    const int64_t count = std::min(at_once, search.found - first);
     const T* const x = search.vectors + first * n;
-    multiply(matrices.a, count, x, ax.data());
+    if (dense)
+      core::symm(side::left, triangle::upper, n, count, T{1}, dense.data(), n, x, n, T{0}, ax.data(), n);
+    else
+      multiply(matrices.a, count, x, ax.data());
     if (matrices.b) multiply(*matrices.b, count, x, bx.data());
     const T* const weighted = matrices.b ? bx.data() : x;
     T* const values = search.values + first;
@@ -28,27 +32,39 @@ template <class T>
     measure_residuals(n, count, values, ax.data(), weighted, search.residuals + first);
   }
   // Those that lie nearer together than their errors were may have changed places.
-  std::sort(search.values + pairs.begin, search.values + pairs.end);
+  std::sort(search.values, search.values + search.found);
   return true;
 }
 
+// Makes pairs orthonormal, measures and judges them: each must meet the tolerance or leave just rounding errors.
 template <class T>
-interval_answer solve_dense(const pencil<T>& matrices, interval_search<T>& search) {
+interval_answer judge(const pencil<T>& matrices, double size, interval_search<T>& search) {
+  const int64_t n = matrices.order();
+  if (!take_overlaps_away(n, search.found, search.vectors, matrices.b)) return interval_answer::not_converged;
+  if (!measure(matrices, search)) return interval_answer::no_memory;
+  const double largest = std::max(std::abs(search.values[0]), std::abs(search.values[search.found - 1]));
+  for (int64_t j = 0; j < search.found; ++j)
+    if (!(reported_residual(search, j) <= tolerance_of(search)) &&
+        !matrices.is_rounding(search.residuals[j], search.vectors + j * n, largest, size))
+      return interval_answer::not_converged;
+  return interval_answer::success;
+}
+
+template <class T>
+interval_answer solve_densely(const pencil<T>& matrices, interval_search<T>& search) {
   const int64_t n = matrices.order();
   const workspace<T> a = as_dense(matrices.a), b = matrices.b ? as_dense(*matrices.b) : workspace<T>(),
                      values(n);
   if (!a || (matrices.b && !b) || !values) return interval_answer::no_memory;
   const interval_answer solved = answer_of(dense_eigenpairs(n, a.data(), values.data(), b.data()));
   if (solved != interval_answer::success) return solved;
-  ozr::range found = inside(search, values.data(), n);
-  if (search.end == spectrum_end::smallest) found = {0, search.subspace};
-  if (search.end == spectrum_end::largest) found = {n - search.subspace, n};
+  const ozr::range found = inside(search, values.data(), n);
   search.found = found.size();
   if (found.empty()) return interval_answer::none_found;
   if (found.size() > search.subspace) return interval_answer::subspace_too_small;
   std::copy_n(&values[found.begin], found.size(), search.values);
   std::copy_n(&a[found.begin * n], found.size() * n, search.vectors);
-  return measure(matrices, {0, found.size()}, search) ? interval_answer::success : interval_answer::no_memory;
+  return judge(matrices, matrices.size(search.found), search);
 }
 
 // A point of the spectrum, and the number of eigenvalues above it.
@@ -64,20 +80,14 @@ class slicer {
       : matrices_(matrices), factor_(factor), search_(search) {}
 
   interval_answer run() {
+    size_ = matrices_.size(search_.end ? search_.subspace : 1);
     rounding_ = rounding_at(0);
     const interval_answer done = search_.end ? solve_end() : solve_interval();
     if (done != interval_answer::success) return done;
-    if (!take_overlaps_away(matrices_.order(), search_.found, search_.vectors, matrices_.b))
-      return interval_answer::not_converged;
-    if (!measure(matrices_, {0, search_.found}, search_)) return interval_answer::no_memory;
-    if (search_.end) {
-      search_.low = search_.values[0];
-      search_.high = search_.values[search_.found - 1];
-    }
     const double rounding = 1000 * rounding_;  // of so many steps
     search_.low -= rounding;                   // for values that lie on the ends
     search_.high += rounding;
-    return all_pass(rounding) ? interval_answer::success : interval_answer::not_converged;
+    return judge(matrices_, size_, search_);
   }
 
  private:
@@ -89,26 +99,11 @@ class slicer {
   double rounding_at(double value) const {
     const double largest =
         std::max({std::abs(value), std::abs(double{search_.low}), std::abs(double{search_.high})});
-    return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, matrices_.norm());
-  }
-
-  double tolerance() const {
-    using enum interval_parameters::position;
-    const int64_t exponent =
-        search_.parameters[sizeof(T) == sizeof(double) ? double_tolerance : single_tolerance];
-    return std::pow(10.0, -static_cast<double>(exponent));
+    return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, size_);
   }
 
   // Of values from one shift, relative to their size: copies must look alike.
-  double precision() const { return std::min(tolerance(), closest); }
-
-  bool all_pass(double rounding) const {
-    for (int64_t j = 0; j < search_.found; ++j) {
-      if (!(search_.residuals[j] <= std::max(tolerance() * std::abs(search_.values[j]), rounding)))
-        return false;
-    }
-    return true;
-  }
+  double precision() const { return std::min(tolerance_of(search_), closest); }
 
   bool find(double value, double spacing, mark& found) {
     if (!factor_.make(value, spacing)) return false;
@@ -135,12 +130,13 @@ class slicer {
       if (done != interval_answer::not_converged) return done;
     }
     mark low, high;
-    for (double reach = 2 * matrices_.norm();; reach *= 4) {
+    for (double reach = 2 * (is_low() ? size_ : matrices_.norm());; reach *= 4) {
       if (!find(-reach, -reach, low) || !find(reach, reach, high))
         return interval_answer::factorisation_failed;
-      if (low.above - high.above == matrices_.order()) break;
+      const int64_t beyond = is_low() ? matrices_.order() - low.above : high.above;
+      if (beyond == 0 && low.above - high.above >= search_.found) break;
     }
-    return solve(low, high, is_low() ? 0 : search_.found - matrices_.order());
+    return solve(low, high, is_low() ? 0 : search_.found - (low.above - high.above));
   }
 
   bool is_low() const { return search_.end == spectrum_end::smallest; }
@@ -154,12 +150,10 @@ class slicer {
   // From a shift just beyond the end: not much farther from the first value than the values lie apart, or they look
   // alike, and not so near that the first one drowns the others.
   interval_answer solve_by_one_shift() {
-    const double norm = matrices_.norm();
-    // A value of a tenth of the norm isn't drowned by one next to the shift.
-    const double near =
-        std::max(1000 * rounding_, 0.1 * norm * std::numeric_limits<T>::epsilon() / precision());
+    // A value of a tenth of their size isn't drowned by one next to the shift.
+    const double near = 0.1 * size_ * std::numeric_limits<T>::epsilon() / precision();
     // Most matrices have no negative eigenvalue.
-    place at = {0, !is_low() ? 2 * norm : adds_up_to_zero() ? near : 0, 0};
+    place at = {0, !is_low() ? 2 * matrices_.norm() : adds_up_to_zero() ? near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
         at.distance = at.surely_beyond > 0 ? std::sqrt(at.distance * at.surely_beyond)
@@ -188,6 +182,12 @@ class slicer {
     inverse_run<T> run(matrices_, factor_, std::min(matrices_.order(), 3 * wanted + 100),
                        is_low() ? spectrum_end::largest : spectrum_end::smallest);
     if (!run) return interval_answer::no_memory;
+    // Rounding errors of the first value are as large as the terms of its vector.
+    if (!run.reach(std::min(run.krylov.capacity(), wanted + 10))) return interval_answer::not_converged;
+    run.krylov.vectors().combine(run.krylov.size(), 1, run.coefficients(0), search_.vectors);
+    if (!polish({0, 1})) return interval_answer::not_converged;
+    size_ = std::max(size_, matrices_.size_of_terms(search_.vectors, run.value(0)));
+    rounding_ = rounding_at(0);
     // What rounding leaves of the last value, in units of what is allowed.
     const auto drowned = [&] {
       const double last = run.value(wanted - 1);
@@ -233,7 +233,9 @@ class slicer {
   // tells how many there are, or 0 where no factor does. `beyond` lie above its shift.
   bool has_all(const inverse_run<T>& run, int64_t beyond, census& held) {
     int64_t last = search_.found - 1;
-    while (last > 0 && run.distance(last) - run.distance(last - 1) <= closest * run.distance(last)) --last;
+    while (last > 0 && run.distance(last) - run.distance(last - 1) <=
+                           std::max(closest * run.distance(last), 100 * rounding_))
+      --last;
     if (last == 0) return true;
     const double gap = (run.distance(last) - run.distance(last - 1)) / 4, before = run.distance(last) - gap;
     mark behind;
@@ -360,7 +362,7 @@ class slicer {
     if (!factor_.make(high.value + distance, distance)) return interval_answer::factorisation_failed;
     const int64_t n = matrices_.order(), m = wanted.size();
     interval_search<T> cluster = search_;
-    cluster.subspace = m;
+    cluster.subspace = cluster.found = m;
     cluster.values += wanted.begin;
     cluster.residuals += wanted.begin;
     cluster.vectors += wanted.begin * n;
@@ -376,10 +378,10 @@ class slicer {
     if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
     const interval_answer done =
         take_ritz_pairs(cluster, n, x, ax.data(), projected.data(), matrices_.b ? bx.data() : nullptr);
-    if (done != interval_answer::success) return done;
-    return *std::max_element(cluster.residuals, cluster.residuals + m) <= 10 * rounding_
-               ? interval_answer::success
-               : interval_answer::not_converged;
+    // Where they aren't copies, values beyond the mark may lie nearer to the shift.
+    const bool are_inside =
+        done == interval_answer::success && cluster.values[m - 1] <= high.value + 10 * rounding_;
+    return are_inside ? judge(matrices_, size_, cluster) : interval_answer::not_converged;
   }
 
   // Applies the present inverse once more. That takes away what rounding has left of eigenvectors far off.
@@ -409,7 +411,7 @@ class slicer {
   const pencil<T>& matrices_;
   shifted_factor<T>& factor_;
   interval_search<T>& search_;
-  double rounding_ = 0;
+  double size_ = 0, rounding_ = 0;  // of the values, and of a factor
 };
 
 // For the exported solvers, whose callers have no other way.
@@ -417,15 +419,13 @@ template <class T>
 interval_answer solve(const pencil<T>& matrices, interval_search<T>& search) {
   const int64_t n = matrices.order();
   if (!is_valid(search, n)) return interval_answer::invalid;
-  const work_time dense = dense_solution_time<T>(n);
-  const bool is_small = n <= small_order && dense < never;
   shifted_factor<T> factor(matrices);
-  interval_answer done = is_small ? solve_dense(matrices, search) : slicer<T>(matrices, factor, search).run();
-  const bool is_hard =
-      done == interval_answer::factorisation_failed || done == interval_answer::not_converged;
-  if (is_hard && dense < never) done = solve_dense(matrices, search);
-  if (done == interval_answer::success) keep_inside(search, n, search.found, search.vectors);
-  return done;
+  const bool may_be_dense = dense_solution_time<T>(n) < never, is_small = may_be_dense && n <= small_order;
+  search_pencil(matrices, is_small ? nullptr : &factor, search);
+  const bool is_hard = search.answer == interval_answer::factorisation_failed ||
+                       search.answer == interval_answer::not_converged;
+  if (is_hard && may_be_dense) search_pencil(matrices, is_small ? &factor : nullptr, search);
+  return search.answer;
 }
 
 }  // namespace
@@ -441,13 +441,13 @@ interval_parameters default_interval_parameters() {
 }
 
 template <class T>
-void search_by_slices(const pencil<T>& matrices, shifted_factor<T>& factor, interval_search<T>& search) {
-  search.answer = slicer<T>(matrices, factor, search).run();
+void search_pencil(const pencil<T>& matrices, shifted_factor<T>* factor, interval_search<T>& search) {
+  search.answer = factor ? slicer<T>(matrices, *factor, search).run() : solve_densely(matrices, search);
   if (search.answer == interval_answer::success)
     keep_inside(search, matrices.order(), search.found, search.vectors);
 }
-template void search_by_slices(const pencil<float>&, shifted_factor<float>&, interval_search<float>&);
-template void search_by_slices(const pencil<double>&, shifted_factor<double>&, interval_search<double>&);
+template void search_pencil(const pencil<float>&, shifted_factor<float>*, interval_search<float>&);
+template void search_pencil(const pencil<double>&, shifted_factor<double>*, interval_search<double>&);
 
 }  // namespace ozr::eigen
 

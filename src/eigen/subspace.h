@@ -20,8 +20,7 @@
 
 namespace ozr::eigen {
 
-// Runs solve(search) on the arguments that all exported solvers end with. Matrices are given by their
-// upper triangles.
+// Runs solve(search) on the arguments that all exported solvers end with. Matrices are given by their upper triangles.
 template <class T, class Solve>
 void with_search(char uplo, OZR_INTERVAL_SEARCH(T), const Solve& solve) {
   interval_search<T> search = {*parameters, *low,      *high,  *subspace, values,
@@ -130,9 +129,11 @@ interval_answer take_ritz_pairs(interval_search<T>& search, int64_t n, T* x, T* 
   return interval_answer::success;
 }
 
-// The places of those of `count` ascending values that lie in the interval.
+// The places of those of `count` ascending values that lie in the interval, or that fill the subspace from the wanted end.
 template <class T>
 ozr::range inside(const interval_search<T>& search, const T* values, int64_t count) {
+  if (search.end == spectrum_end::smallest) return {0, search.subspace};
+  if (search.end == spectrum_end::largest) return {count - search.subspace, count};
   return {std::lower_bound(values, values + count, search.low) - values,
           std::upper_bound(values, values + count, search.high) - values};
 }
@@ -141,6 +142,13 @@ template <class T>
 T reported_residual(const interval_search<T>& search, int64_t j) {
   return ozr::eigen::reported_residual(search.residuals[j], search.values[j],
                                        search.parameters[interval_parameters::absolute_residuals] != 0);
+}
+
+template <class T>
+double tolerance_of(const interval_search<T>& search) {
+  using enum interval_parameters::position;
+  const auto place = sizeof(T) == sizeof(double) ? double_tolerance : single_tolerance;
+  return std::pow(10.0, -static_cast<double>(search.parameters[place]));
 }
 
 // The answer that a round leads to; none if another round should follow. `gains` are the filter's values at
@@ -163,10 +171,7 @@ std::optional<interval_answer> judge_round(interval_search<T>& search, int64_t n
     worst = std::max(worst, reported_residual(search, j));
     worst_absolute = std::max(worst_absolute, search.residuals[j]);
   }
-  using enum interval_parameters::position;
-  const int64_t exponent =
-      search.parameters[sizeof(T) == sizeof(double) ? double_tolerance : single_tolerance];
-  const bool meets_tolerance = worst <= std::pow(10.0, -static_cast<double>(exponent));
+  const bool meets_tolerance = worst <= tolerance_of(search);
   const bool at_rounding_level =
       worst > T{0.75} * search.error && worst_absolute <= 1000 * std::numeric_limits<T>::epsilon() * norm;
   const bool converged =
@@ -174,7 +179,8 @@ std::optional<interval_answer> judge_round(interval_search<T>& search, int64_t n
   search.found = found.size();
   search.error = worst;
   if (converged) return found.empty() ? interval_answer::none_found : interval_answer::success;
-  if (search.round++ >= search.parameters[round_limit]) return interval_answer::not_converged;
+  if (search.round++ >= search.parameters[interval_parameters::round_limit])
+    return interval_answer::not_converged;
   return {};
 }
 

@@ -4,17 +4,19 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <functional>
+#include <limits>
 #include <optional>
 #include <utility>
 
+#include "common/core/blas.h"
 #include "common/sparse/operand.h"
 #include "common/sparse/records.h"
 #include "common/workspace.h"
 
 namespace ozr::eigen {
 
-// The upper triangle in compressed rows that count from 1. Rows are in any order, and repeated entries
-// add up.
+// The upper triangle in compressed rows that count from 1. Rows are in any order, and repeated entries add up.
 template <class T>
 using triangle_view = sparse::operand<T, std::int64_t>;
 
@@ -69,12 +71,10 @@ void for_each_entry(const triangle_view<T>& matrix, const Visit& visit) {
   }
 }
 
+// Where rows are a third full, most of them have an entry in common, and a factor is dense.
 template <class T>
-T largest_entry(const triangle_view<T>& a) {
-  T largest = 0;
-  for_each_entry(a,
-                 [&](std::int64_t, std::int64_t, T value) { largest = std::max(largest, std::abs(value)); });
-  return largest;
+bool is_full(const triangle_view<T>& a) {
+  return a.lines > 0 && 6 * a.end(a.lines - 1) > a.lines * a.lines;
 }
 
 // Y := A X
@@ -92,6 +92,18 @@ void multiply(const triangle_view<T>& a, std::int64_t columns, const T* x, T* y)
       y[row] += sum;
     }
   }
+}
+
+// The magnitudes of the terms that each row of A x adds up. Null when memory is refused.
+template <class T>
+workspace<double> terms(const triangle_view<T>& a, const T* x) {
+  workspace<double> sums = workspace<double>::zeroed(a.lines);
+  if (sums)
+    for_each_entry(a, [&](std::int64_t row, std::int64_t column, double value) {
+      sums[row] += std::abs(value * x[column]);
+      if (column != row) sums[column] += std::abs(value * x[row]);
+    });
+  return sums;
 }
 
 // Its upper triangle in columns without gaps. Null when memory is refused.
@@ -112,10 +124,38 @@ struct pencil {
 
   std::int64_t order() const { return a.lines; }
 
-  // About that of inv(B) A, and 1 where A is 0.
-  double norm() const {
-    const double size = largest_entry(a);
-    return size == 0 ? 1 : b ? size / largest_entry(*b) : size;
+  // The sizes of the rows, |A| 1 over |B| 1, up to the `count`-th smallest; rows of 0 don't count. Value `count` from the
+  // smallest on is about that at most, however large other rows are. 0 when memory is refused.
+  double size(std::int64_t count) const {
+    const workspace<T> ones = workspace<T>::filled(order(), T{1});
+    if (!ones) return 0;
+    const workspace<double> sizes = terms(a, ones.data()), weights = terms(b.value_or(a), ones.data());
+    if (!sizes || !weights) return 0;
+    if (b) std::ranges::transform(sizes, weights, sizes.begin(), std::divides());
+    double* const end = std::remove(sizes.begin(), sizes.end(), 0.0);
+    if (end == sizes.begin()) return 1;
+    double* const last = sizes.begin() + std::min(count, end - sizes.begin()) - 1;
+    std::nth_element(sizes.begin(), last, end);
+    return *last;
+  }
+  double norm() const { return size(order()); }
+
+  // The length of the terms that A x - value B x adds up, over that of B x. 0 when memory is refused.
+  double size_of_terms(const T* x, double value) const {
+    const workspace<double> in_a = terms(a, x), in_b = terms(b.value_or(a), x);
+    const workspace<T> bx(b ? order() : 0);
+    if (!in_a || !in_b || !bx) return 0;
+    if (b) {
+      core::axpy(order(), std::abs(value), in_b.data(), 1, in_a.data(), 1);
+      multiply(*b, 1, x, bx.data());
+    }
+    return core::nrm2(order(), in_a.data(), 1) / core::nrm2(order(), b ? bx.data() : x, 1);
+  }
+
+  // Whether rounding errors may leave such a residual, |A x - value B x| / |B x|, for values up to `largest`.
+  bool is_rounding(double residual, const T* x, double largest, double size) const {
+    const double least = residual / (1000 * std::numeric_limits<T>::epsilon());
+    return least <= std::max(std::abs(largest), size) || least <= size_of_terms(x, largest);
   }
 
   // result := A - shift B.

@@ -331,6 +331,103 @@ TEST(EigenRange, OneHugeValueOrAHugeShiftIsNoBreakdown) {
   expect_solved({diagonal_model(100, [](auto i) { return 1e6 + i; })}, {.method = interval});
 }
 
+// A structure, and the unknowns that a penalty holds. What is left has the values that are right.
+struct structure {
+  const char* name;
+  problem posed;
+  std::vector<std::int64_t> held;
+
+  problem without_held() const {
+    std::vector<std::int64_t> kept;
+    for (std::int64_t i = 0; i < posed.a.rows; ++i)
+      if (std::ranges::find(held, i) == held.end()) kept.push_back(i);
+    const auto rest = [&](const model& whole) {
+      return model_of(std::ssize(kept), std::ssize(kept),
+                      [&](auto i, auto j) { return whole(kept[i], kept[j]); });
+    };
+    return {rest(posed.a), posed.b ? std::optional(rest(*posed.b)) : std::nullopt};
+  }
+  problem with_penalty(double penalty) const {
+    problem made = posed;
+    for (const std::int64_t i : held) made.a(i, i) += penalty;
+    return made;
+  }
+};
+
+// A plate of springs, or two that nothing joins.
+model plate_model(std::int64_t rows, std::int64_t columns, bool is_cut = false) {
+  model made(rows * columns, rows * columns);
+  const auto join = [&](std::int64_t i, std::int64_t j) {
+    ++made(i, i), ++made(j, j), --made(i, j), --made(j, i);
+  };
+  for (std::int64_t i = 0; i < rows * columns; ++i) {
+    if ((i + 1) % columns != 0) join(i, i + 1);
+    if (i + columns < rows * columns && !(is_cut && i / columns + 1 == rows / 2)) join(i, i + columns);
+  }
+  return made;
+}
+
+// Beams of length 1 in a line: deflections and rotations, whose masses are next to nothing.
+problem beam_problem(std::int64_t beams, double rotary_mass) {
+  constexpr double stiffness[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
+  model a(2 * beams + 2, 2 * beams + 2);
+  for (std::int64_t beam = 0; beam < beams; ++beam) {
+    for (int i = 0; i < 4; ++i)
+      for (int j = 0; j < 4; ++j) a(2 * beam + i, 2 * beam + j) += stiffness[i][j];
+  }
+  return {a, diagonal_model(a.rows, [=](auto i) { return i % 2 ? rotary_mass : 1; })};
+}
+
+// What is a rounding error beside the largest numbers may be larger than the smallest values.
+TEST(EigenPenalties, LeaveSmallValuesAsTheyAre) {
+  const structure structures[] = {{"held plate", {plate_model(10, 10)}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
+                                  {"plate with a free part", {plate_model(10, 10, true)}, {3, 4}},
+                                  {"cantilever", beam_problem(40, 1e-20), {0, 1}},
+                                  {"beam on a hinge", beam_problem(40, 1e-12), {0}},
+                                  {"beam without a hold", beam_problem(40, 1e-9), {}}};
+  for (const structure& each : structures) {
+    // The inverse has them as its largest values, which no rounding error touches.
+    problem right = each.without_held();
+    constexpr double shift = 1e-3;
+    const model mass = right.b.value_or(diagonal_model(right.a.rows, [](auto) { return 1; }));
+    for (std::int64_t i = 0; i < mass.rows; ++i) right.a(i, i) += shift * mass(i, i);
+    std::vector<double> values = problem{mass, right.a}.eigenvalues();
+    std::ranges::reverse(values);
+    values.resize(4);
+    for (double& value : values) value = 1 / value - shift;
+    for (const double penalty : {1e8, 1e16, 1e30}) {
+      const problem posed = each.with_penalty(penalty);
+      for (const options& how :
+           {options{}, options{.vectors = 0}, options{.method = interval}, options{.iteration_limit = 100},
+            options{.vectors = 0, .iteration_limit = 100}}) {
+        options asked = how;
+        asked.which = "S";
+        asked.wanted = 4;
+        SCOPED_TRACE(testing::Message() << each.name << ", penalty " << penalty << ", method " << how.method
+                                        << ", limit " << how.iteration_limit << ", vectors " << how.vectors);
+        const answer got = solve(posed, asked);
+        if (how.iteration_limit > 0 && got.status == OZR_SPARSE_FAILED)
+          continue;  // products alone don't tell them
+        ASSERT_EQ(got.status, 0);
+        EXPECT_TRUE(close(got.values, values, 1e-7));
+      }
+    }
+  }
+}
+
+// The reciprocals of its values are the smallest ones of the other order, and B is next to singular.
+TEST(EigenPencil, FindsTheLargestValuesOfAnInverse) {
+  const model plate = plate_model(30, 28), mass = diagonal_model(840, [](auto) { return 2; });
+  model shifted = plate;
+  for (std::int64_t i = 0; i < 840; ++i) shifted(i, i) += 2e-6;
+  const std::vector<double> all = problem{plate, mass}.eigenvalues();
+  for (const int vectors : {0, 1}) {
+    const answer got = solve({mass, shifted}, {.wanted = 4, .vectors = vectors, .tolerance = 12});
+    ASSERT_EQ(got.status, 0);
+    for (int i = 1; i < 4; ++i) EXPECT_NEAR(1 / got.values[3 - i], all[i] + 1e-6, 1e-8 * all[i]);
+  }
+}
+
 TEST(EigenPencil, TakesAStronglyVaryingB) {
   const problem posed = {symmetric_model(80), mass_model(80, 8)};
   expect_solved(posed, {.which = "L"});
