@@ -100,18 +100,22 @@ class solution_judge {
   verdict look(const V* b, const V* r, double* terms, double negligible) const {
     const double extent = largest_of(terms), least = negligible * extent;
     const auto is_hidden = hidden_rows(b, r, terms, extent, negligible);
-    constexpr int64_t run = 64;  // Few have a larger error than all before them, so most need no division.
-    double error = 0;
+    constexpr int64_t run = 64;  // Few leave more than all before them, so most need no division.
+    double error = 0, left = 0;
     int64_t hidden = 0;
     for (int64_t begin = 0, end; begin < n_; begin = end) {
       end = std::min(begin + run, n_);
       for (int64_t i = begin; i < end; ++i) hidden += is_hidden(i);
       for (int64_t i = begin; least > 0 && i < end; ++i) terms[i] = std::max(terms[i], least);
       int64_t larger = 0;
-      for (int64_t i = begin; i < end; ++i) larger += !(magnitude(r[i]) <= error * terms[i]);
-      for (int64_t i = begin; larger > 0 && i < end; ++i) error = std::max(error, error_of(r[i], terms[i]));
+      for (int64_t i = begin; i < end; ++i)
+        larger += !((magnitude(r[i]) <= error * terms[i]) & (magnitude(r[i]) <= left));
+      for (int64_t i = begin; larger > 0 && i < end; ++i) {
+        error = std::max(error, error_of(r[i], terms[i]));
+        left = std::max(left, magnitude(r[i]));
+      }
     }
-    return {error, hidden > 0, largest_of(r) + 0x1p-52 * extent, extent};
+    return {error, hidden > 0, left + 0x1p-52 * extent, extent};
   }
 
   // Infinite where the rest is no number.
