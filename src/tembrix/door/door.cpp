@@ -11,8 +11,8 @@
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/door_call.h"
 #include "src/tembrix/door/fused_state.h"
-#include "src/tembrix/door/measure.h"
 #include "src/tembrix/door/out_of_core_road.h"
+#include "src/tembrix/door/refine.h"
 
 namespace ozr::tembrix::door {
 namespace {

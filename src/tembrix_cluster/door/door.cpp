@@ -14,7 +14,7 @@
 #include "ozr/tembrix_cluster.h"
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/door_call.h"
-#include "src/tembrix/door/measure.h"
+#include "src/tembrix/door/refine.h"
 #include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/door/assembled_road.h"
 #include "src/tembrix_cluster/door/record_road.h"
