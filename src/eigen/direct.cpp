@@ -48,8 +48,9 @@ outcome direct_way<T>::take(const request<T>& asked, work_time most) {
 template <class T>
 bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
   const auto is_cheap = [&](const factor_size& size) {
+    constexpr double least_gain = 4;  // factors may fail after their time, a dense solution doesn't
     const work_time time = time_by_factors(size, asked);
-    return time <= most && 4 * time <= dense_time_;  // factors may fail after their time
+    return time <= most && least_gain * time <= dense_time_;
   };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle() ||

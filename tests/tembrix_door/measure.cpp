@@ -333,6 +333,13 @@ TEST(Measure, MeasuresSolutionsAtTheEndOfTheRange) {
   EXPECT_TRUE(close<double>(t.x, {0.5, 0.5}, 0));
   EXPECT_EQ(u.solve({1e308, 8e300}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
   EXPECT_TRUE(close<double>(u.x, {1, 8e3}, 1e-12));
+
+  // Terms of 1.8e308 beside a part without a solution.
+  real_matrix beside(11, 4);
+  beside.rows = {{{0, 1e308}, {1, 1e308}}, {{0, 1e308}, {1, 5e307}}, {{2, -6}, {3, 7}}, {{2, -6}, {3, 7}}};
+  real_door b(beside);
+  EXPECT_EQ(b.solve({0, 4.5e307, 1, 5}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(b.solve({0, 4.5e307, 1, 1}), 0);
 }
 
 TEST(Measure, MakesTheStepsOfRefinementThatAreAskedFor) {

@@ -12,7 +12,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <limits>
 
@@ -56,7 +55,8 @@ class solution_judge {
 
   // Raises terms that are nothing beside the others.
   verdict look(const V* b, const V* r, double* terms, double negligible) const {
-    const double extent = largest_of(terms), least = negligible * extent;
+    const double extent = std::min(largest_of(terms), std::numeric_limits<double>::max()),
+                 least = negligible * extent;
     const auto is_hidden = hidden_rows(b, r, terms, extent, negligible);
     constexpr int64_t run = 64;  // Few leave more than all before them, so most need no division.
     double error = 0, left = 0;

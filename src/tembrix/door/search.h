@@ -35,8 +35,10 @@ class even_system {
     const workspace<V> ones = needed<V>(order(), V(1)), r = needed<V>(order(), V(0));
     given_.subtract(1, r.data(), ones.data(), r.data(), sizes_.data());
     constexpr uint64_t exponent = uint64_t{0x7ff} << 52;
-    for (double& size : sizes_)
-      size = std::isnormal(1 / size) ? std::bit_cast<double>(std::bit_cast<uint64_t>(size) & exponent) : 1;
+    for (double& size : sizes_) {
+      size = std::min(size, greatest);
+      size = std::isnormal(size) ? std::bit_cast<double>(std::bit_cast<uint64_t>(size) & exponent) : 1;
+    }
   }
 
   int64_t order() const { return given_.order; }
@@ -44,7 +46,8 @@ class even_system {
   void subtract(const V* b, const V* x, V* r, double* terms) const {
     given_.subtract(1, in_given_rows(b).data(), x, r, terms);
     std::transform(r, r + order(), sizes_.data(), r, std::divides());
-    std::transform(terms, terms + order(), sizes_.data(), terms, std::divides());
+    std::transform(terms, terms + order(), sizes_.data(), terms,
+                   [](double sum, double size) { return std::min(sum, greatest) / size; });
   }
   void solve(const V* r, V* d) const { given_.solve(1, in_given_rows(r).data(), d); }
 
@@ -55,6 +58,9 @@ class even_system {
   }
 
  private:
+  // Sums of magnitudes may lie beyond the range.
+  static constexpr double greatest = std::numeric_limits<double>::max();
+
   workspace<V> in_given_rows(const V* v) const {
     workspace<V> made = needed<V>(order());
     std::transform(v, v + order(), sizes_.data(), made.data(), std::multiplies());
