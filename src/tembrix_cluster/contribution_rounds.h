@@ -7,18 +7,29 @@
 #include <cstdint>
 
 #include "common/core/tuning.h"
-#include "src/tembrix_cluster/process_tree.h"
+#include "src/tembrix_cluster/level_storage.h"
 
 namespace ozr::tembrix {
 
 template <class T, class Int>
 class contribution_rounds {
  public:
-  contribution_rounds(const factor_shape<Int>& shape, const process_tree<Int>& tree, range group, int level)
+  contribution_rounds(const factor_shape<Int>& shape, bool lu, const process_tree<Int>& tree, range group,
+                      int level)
       : shape_(shape), tree_(tree), group_(group), level_(level) {
+    run_lengths longest_run, longest_strip;
+    for (std::int64_t rank = group.begin; rank < group.end; ++rank)
+      longest_run.hold(lengths_of(shape, lu, tree.own(rank, level)));
     std::int64_t strips = 0;
-    for_each_strip([&](int, supernode_range) { ++strips; });
-    count_ = (strips + strips_a_round - 1) / strips_a_round;
+    for_each_strip([&](int, supernode_range strip) {
+      longest_strip.hold(lengths_of(shape, lu, strip));
+      ++strips;
+    });
+    // What a round has of others must fit where the longest run does: records have no more room. With two members it is
+    // always a part of one run.
+    std::int64_t together = most_strips;
+    while (group.size() > 2 && !longest_run.has_room_for(together * longest_strip)) --together;
+    count_ = (strips + together - 1) / together;
   }
 
   std::int64_t count() const { return count_; }
@@ -33,7 +44,7 @@ class contribution_rounds {
 
  private:
   // With two, ranks wait for a quarter of the time. More than three take room and gain next to nothing.
-  static constexpr std::int64_t strips_a_round = 3;
+  static constexpr std::int64_t most_strips = 3;
   // Worth a message. A larger panel is a strip of its own.
   static constexpr std::int64_t strip_bytes = std::int64_t{1} << 20;
 

@@ -26,7 +26,7 @@ run_lengths room_for_level(const factor_shape<Int>& shape, bool lu, const proces
                            int level) {
   const range group = tree.group(rank, level);
   if (group.size() == 1) return {};
-  const contribution_rounds<T, Int> rounds(shape, tree, group, level);
+  const contribution_rounds<T, Int> rounds(shape, lu, tree, group, level);
   run_lengths most;
   for (std::int64_t round = 0; round < rounds.count(); ++round) {
     run_lengths taken;
@@ -69,7 +69,8 @@ struct level_factoriser {
   void contribute(const tree_level<Int>& level, const Load& load) {
     const int me = level.members.rank();
     const range group{level.first_rank, level.first_rank + level.members.size()};
-    const contribution_rounds<T, Int> rounds(storage.shape(), level.tree, group, level.number);
+    const contribution_rounds<T, Int> rounds(storage.shape(), storage.is_lu(), level.tree, group,
+                                             level.number);
     for (std::int64_t round = 0; round < rounds.count(); ++round) {
       const auto for_each_strip = [&](const auto& visit) {
         run_values<T> free = room;

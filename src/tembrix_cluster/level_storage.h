@@ -32,8 +32,12 @@ struct run_lengths {
   void hold(const run_lengths& other) {
     lower = std::max(lower, other.lower), upper = std::max(upper, other.upper);
   }
+  bool has_room_for(const run_lengths& other) const { return other.lower <= lower && other.upper <= upper; }
   friend run_lengths operator+(const run_lengths& a, const run_lengths& b) {
     return {a.lower + b.lower, a.upper + b.upper};
+  }
+  friend run_lengths operator*(std::int64_t count, const run_lengths& a) {
+    return {count * a.lower, count * a.upper};
   }
 };
 // The place behind so many values.
@@ -80,7 +84,8 @@ class level_storage {
 
   // Its row lists are to be had through the panels only.
   const factor_shape<Int>& shape() const { return share_; }
-  run_lengths lengths(supernode_range run) const { return lengths_of(shape(), share_.upper != nullptr, run); }
+  bool is_lu() const { return share_.upper != nullptr; }
+  run_lengths lengths(supernode_range run) const { return lengths_of(shape(), is_lu(), run); }
 
   int levels() const { return levels_; }
   supernode_range own(int level) const { return runs_[level]; }

@@ -2,9 +2,11 @@
 // that is nearly right, so the tests see to it that it makes no steps.
 #include "platform/core/services.h"
 #include "platform/core/tembrix/value_file.h"
+#include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix_cluster/record/levels.h"
 #include "tests/support/cluster_door.h"
 #include "tests/support/failures.h"
+#include "tests/support/fenced.h"
 #include "tests/support/new_process.h"
 #include "tests/support/record_steps.h"
 #include "tests/support/supernodal.h"
@@ -197,6 +199,36 @@ TEST_F(record_road, spreads_a_network_without_good_separators) {
     EXPECT_LT(r.l_value_count, 0.8 * r.l_value_end);
     EXPECT_LT(r.rank_mem_held[ranks.rank()] - r.bytes_held, 4 * strip_bytes) << "room for whole runs";
     EXPECT_TRUE(d.solves_at_once(a, 1));
+  });
+}
+
+// Callers of the steps give buffers for the longest run that a rank has in a shared level, and no more.
+TEST_F(record_road, sums_up_in_buffers_for_one_run) {
+  const tuned_answer whole_runs("strip bytes", 1 << 20);
+  on_1_to_4_ranks([](const communicator& ranks) {
+    for (const int type : {2, 11}) {
+      using steps = distributed_steps<double, std::int64_t>;
+      const auto a = typed_matrix<double>::grid(type, 24, 20);
+      spread_door<double> d(ranks, a);
+      EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+      pds_factor_record<std::int64_t>& r = d.record();
+      run_lengths longest;
+      for (int level = 1; level < r.group_pair_count; ++level) {
+        const one_based_ranges shifted(r);
+        const range group = tree_of(r).group(ranks.rank(), level);
+        for (std::int64_t rank = group.begin; group.size() > 1 && rank < group.end; ++rank)
+          longest.hold(lengths_of(shape_of(r), type == 11, tree_of(r).own(rank, level)));
+      }
+      const fenced<double> lower(std::vector<double>(longest.lower), fence::behind),
+          upper(std::vector<double>(longest.upper), fence::behind);
+      const std::int64_t entries = a.order() * a.order();
+      renew_array<double>(r, r.value_storage, entries), renew_array<double>(r, r.solve_work, entries);
+      EXPECT_EQ(steps::copy_values(r), 0);
+      r.range_work = lower.data(), r.solve_work = upper.data();
+      EXPECT_EQ(steps::factorise(r), 0);
+      r.range_work = r.solve_work = nullptr;
+      EXPECT_TRUE(d.solves_at_once(a, 1));
+    }
   });
 }
 
