@@ -45,7 +45,7 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   Int* error = nullptr;  // the matrix column at which Cholesky failed, or one of the codes below
 
   // All supernodes, each behind its sources; signs mean nothing. The queue launchers hand them out in this
-  // order, the mapped ones write it.
+  // order, the mapped ones write it. Null is the order in which panels lie, the fastest for one thread.
   Int* schedule = nullptr;
 
   // Queue launchers only.

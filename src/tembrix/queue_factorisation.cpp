@@ -87,7 +87,7 @@ class queue_factorisation {
         range mine{begin + taken - groups, begin + taken - groups + 1};
         if (taken < groups) mine = {given_.group_start[taken], given_.group_start[taken + 1]};
         for (std::int64_t k = mine.begin; k < mine.end && !has_failed(); ++k)
-          process(worker, std::abs(given_.schedule[k]));
+          process(worker, given_.schedule ? std::abs(given_.schedule[k]) : k + 1);
       }
       const std::lock_guard lock(counts_mutex_);
       counts_ += worker.counts();

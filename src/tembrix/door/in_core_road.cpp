@@ -21,15 +21,21 @@ void factorise_in_core(const problem<T, Int>& given, kept_factor<T, Int>& kept, 
   arguments.schur_size = static_cast<Int>(given.structure.trailing_size);
   arguments.schur_block = schur_block;
   arguments.counts_of_supernode = kept.counts_of_supernode.data();
+  const int64_t team = given.structure.suits_team ? thread_budget() : 1;
+  const Int one_group[] = {0, static_cast<Int>(given.structure.supernode_count)};
   if (reached) {
     if (reached.size() == 0) return;
     arguments.schedule = reached.data();
     arguments.scheduled = reached.size();
+  } else if (team == 1) {
+    arguments.group_start = one_group;
+    arguments.groups = 1;
   } else {
+    arguments.schedule = given.structure.schedule.data();
     arguments.group_start = given.structure.group_start.data();
     arguments.groups = given.structure.groups;
   }
-  factorise_by_queue(arguments, given.structure.suits_team ? thread_budget() : 1);
+  factorise_by_queue(arguments, team);
   fail_unless(error == 0, error_of_launcher(error));
   if (arguments.scheduled == 0) return;
   pivot_counts all;

@@ -206,7 +206,6 @@ factor_arguments<T, Int> problem<T, Int>::tables() const {
   given.update_start = s.update_start.data();
   given.update_source = s.update_source.data();
   given.update_rows = s.update_rows.data();
-  given.schedule = s.schedule.data();
   given.supernode_parent = s.supernode_parent.data();
 
   given.supernode_count = static_cast<Int>(s.supernode_count);
