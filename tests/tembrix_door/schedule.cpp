@@ -117,6 +117,7 @@ TEST_F(Schedule, LeavesNoThreadWaitingForAnother) {
   EXPECT_TRUE(four.suits_team);
   EXPECT_EQ(four.groups, 4);
   EXPECT_EQ(four.group_start[4], four.supernode_count);
+  EXPECT_FALSE(analysed(100, bands(1, 0, 100)).suits_team) << "done before a team has started";
 }
 
 }  // namespace

@@ -318,8 +318,10 @@ class analyser {
       const Int above = whole[a.supernode_parent[s - 1]];
       if (above > 0) whole[s] = above;
     }
-    // Those who wait take time from other programs, so a team must be well ahead.
-    a.suits_team = alone[0] > 1.5 * shared[0];
+    // Those who wait take time from other programs, so a team must be well ahead. And it must be worth its start, though
+    // single rows take a tenth of what each supernode counts without its products.
+    const work_time least = alone[0] - 0.9 * count * without_products;
+    a.suits_team = is_worth_threads(least) && alone[0] > 1.5 * shared[0];
     return whole;
   }
 
@@ -357,11 +359,9 @@ class analyser {
     a.groups += begun > work_time(0);
   }
 
+  static constexpr work_time without_products{1};
   // Of a supernode on one core.
-  work_time time_of(Int s) const {
-    constexpr work_time without_products{1};
-    return without_products + time_of_products(s, listed(s));
-  }
+  work_time time_of(Int s) const { return without_products + time_of_products(s, listed(s)); }
   // What is left for it when its last source is there, whose panel comes from another core.
   work_time time_behind_source(Int s) const {
     constexpr work_time handover{4.5};
