@@ -65,11 +65,14 @@ inline sparse_matrix read_matrix_market(const std::string& path) {
     std::int64_t i = 0, j = 0;
     double re = 1, im = 0;
     next_numbers();
+    for (char& letter : line)
+      if (letter == 'D' || letter == 'd') letter = 'e';  // as Fortran writes exponents
     std::istringstream numbers(line);
     numbers >> i >> j;
     if (field != "pattern") numbers >> re;
     if (matrix.is_complex) numbers >> im;
-    expect(numbers && std::min(i, j) >= 1 && std::max(i, j) <= matrix.n, "this is no entry of the matrix");
+    expect(numbers && (numbers >> std::ws).eof() && std::min(i, j) >= 1 && std::max(i, j) <= matrix.n,
+           "this is no entry of the matrix");
     if (symmetry != "general" && i > j) {
       std::swap(i, j);
       if (symmetry == "hermitian") im = -im;
