@@ -351,6 +351,12 @@ TEST(Measure, MakesTheStepsOfRefinementThatAreAskedFor) {
   EXPECT_EQ(d.control[OZR_TEMBRIX_STEPS_MADE], 2);
 }
 
+// More columns than it looks at together.
+TEST(Measure, SolvesForAMillionRightSides) {
+  const auto a = real_matrix::grid(11, 3, 1);
+  EXPECT_TRUE(real_door(a).solves(a, 1 << 20, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE));
+}
+
 // Equations w(i) x(i + 1) = b(i) around a ring, whose pivots are all 0, and an unknown beside them that a penalty fixes. What
 // the others leave of b must not count as rounding beside that.
 TYPED_TEST(Measure, SolvesBesidePenaltiesAsWithoutThem) {
