@@ -48,9 +48,6 @@ bool print_to_file(const char* name, const char* format, Texts... texts) {
   return true;
 }
 
-// A message of the core's catalogue about a call that can't go on.
-inline void report(int message) { core_ozr_serv_print(0, message, 0); }
-
 // A message of the core's catalogue about a missing part of the library.
 template <class... Texts>
 void report_missing(int message, Texts... texts) {

@@ -75,7 +75,6 @@ struct message {
 constexpr message catalogue[] = {
     {771, "vector math: no module holds its kernels"},
     {772, "vector math: the module of its kernels lacks "},
-    {1428, "sparse eigenvalues: the estimated interval holds none"},
 };
 
 std::atomic<ozr_xerbla_handler> xerbla_handler{nullptr};
