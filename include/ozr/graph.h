@@ -38,8 +38,8 @@ enum ozr_graph_type {
 };
 
 /* What a product makes of its first factor's entry and its second one's, and how the results for one place are
- * joined. Where a value isn't named, it isn't read. These products exist (A x and x A with a dense x, then with a
- * sparse one), others answer OZR_GRAPH_UNSUPPORTED:
+ * joined. Where a value isn't named, it isn't read; but x A takes the values of x for SECOND, too. These products exist
+ * (A x and x A with a dense x, then with a sparse one), others answer OZR_GRAPH_UNSUPPORTED:
  *
  *                            A B   A B at a mask   A x   x A   sparse: A x   x A
  *   PLUS_TIMES FP32, INT32    +          +          +     +             +     +
@@ -55,7 +55,9 @@ enum ozr_graph_type {
  *
  * Both factors have values of one type, unless only one's are read; MIN with a dense vector takes int32. A matrix
  * that masks by its values has bools or the type of the result; with a value for every place it has A's type. A
- * matrix without values serves only where they aren't read, and neither with vectors nor for ANY_PAIR_BOOL. */
+ * matrix without values serves only where they aren't read, and neither with vectors nor for ANY_PAIR_BOOL.
+ *
+ * The sums of MIN_PLUS wrap around at the end of the range. For "no path yet" take 1 << 30, not INT32_MAX. */
 enum ozr_graph_semiring {
   OZR_GRAPH_PLUS_TIMES_FP32 = 0,
   OZR_GRAPH_PLUS_TIMES_INT32 = 2,
@@ -106,7 +108,7 @@ enum ozr_graph_property {
   OZR_GRAPH_ENTRIES = 2,
   OZR_GRAPH_HAS_CSR = 3, /* this and the next of matrices, the other two of vectors */
   OZR_GRAPH_HAS_CSC = 4,
-  OZR_GRAPH_IS_DENSE = 5,
+  OZR_GRAPH_IS_DENSE = 5, /* also of a sparse vector with an entry in every place, which get_dense refuses */
   OZR_GRAPH_IS_CONSISTENT = 6
 };
 
@@ -142,6 +144,8 @@ OZR_API int ozr_graph_matrix_get_csc_internal(ozr_graph_matrix* matrix, int64_t*
                                               int32_t* value_type);
 OZR_API int ozr_graph_matrix_get_property_internal(ozr_graph_matrix* matrix, int32_t property, void* result);
 
+/* A get answers OZR_GRAPH_UNSUPPORTED for a vector of the other kind, and leaves its results as they are. A sparse
+ * vector that is set must have entries. A product may give one without any, at which a search ends. */
 OZR_API int ozr_graph_vector_set_dense_internal(ozr_graph_vector* vector, int64_t length, void* values,
                                                 int32_t value_type);
 OZR_API int ozr_graph_vector_get_dense_internal(const ozr_graph_vector* vector, int64_t* length,
@@ -156,17 +160,18 @@ OZR_API int ozr_graph_vector_get_property_internal(const ozr_graph_vector* vecto
                                                    void* result);
 
 /* C := A B; the calling thread multiplies alone. The mask and the descriptor may be null; the accumulator
- * must be OZR_GRAPH_REPLACE. */
+ * must be OZR_GRAPH_REPLACE. A mask without entries gives OZR_GRAPH_UNSUPPORTED, so count them first. */
 OZR_API int ozr_graph_mxm_internal(ozr_graph_matrix* c, ozr_graph_matrix* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_matrix* b,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);
 /* w := A x and w := x A. The method must be OZR_GRAPH_AUTOMATIC. A mask is as long as w; one without entries
- * admits every row. With a sparse x a mask's values count, also where it is called structural. With a dense x no
- * mask refuses a row: it must be dense, too, and either structural or come with an accumulator.
+ * admits every row. A sparse x must have indices of A's type; with it a mask's values count, also where it is called
+ * structural. With a dense x no mask refuses a row: it must be dense, too, and either structural or come with an
+ * accumulator.
  *
  * With a dense x, rows of A without entries (columns for x A) have no place in w: it comes out sparse, with the
  * values of the others at the front of its array. An accumulator keeps every place, and so does a structural mask
- * with OZR_GRAPH_KEEP_PATTERN. */
+ * with OZR_GRAPH_KEEP_PATTERN: MIN then writes INT32_MAX to the empty ones. */
 OZR_API int ozr_graph_mxv_internal(ozr_graph_vector* w, const ozr_graph_vector* mask, int32_t accumulator,
                                    int32_t semiring, ozr_graph_matrix* a, ozr_graph_vector* x,
                                    const ozr_graph_descriptor* descriptor, int32_t request, int32_t method);
