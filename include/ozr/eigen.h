@@ -19,8 +19,9 @@
    5 when a method fails, as it does on values that aren't finite, and for general matrices that aren't symmetric.
    Krylov-Schur also answers 5 when a residual neither meets the tolerance nor stands at the level of rounding
    errors, or when its limit leaves it no time to find every copy of a value. It then gives what it has.
-   These are the rounding errors of the terms in A x - value B x. So small values beside huge numbers, as of a
-   structure that penalties hold, are right, or the answer is 5.
+   These are the rounding errors of the terms in A x - value B x. So small values of a structure that penalties
+   hold, each on one unknown, are right, or the answer is 5. Stiff links between two unknowns make huge terms that
+   cancel, and small values may be right only up to the rounding of those: the residuals tell.
 
    A call prepares products with A: it drops what was made from the matrix before, as set_values does, and
    leaves hints and copies of the values on the handle. The next call of this header sees values that were

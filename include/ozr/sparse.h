@@ -245,7 +245,7 @@ enum ozr_sparse_stage {
   OZR_API int ozr_sparse_##p##_add_##w(int32_t operation, ozr_sparse_matrix_##w* a, T alpha,                   \
                                        const ozr_sparse_matrix_##w* b, ozr_sparse_matrix_##w** result);        \
   /* C := alpha op(A) op(B) + beta C, with a dense C, for two matrices of one format. Descriptors must say   \
-     general. */ \
+     general and, unlike elsewhere, name a stored diagonal. */ \
   OZR_API int ozr_sparse_##p##_sp2md_##w(int32_t a_operation, ozr_sparse_descriptor a_descriptor,              \
                                          ozr_sparse_matrix_##w* a, int32_t b_operation,                        \
                                          ozr_sparse_descriptor b_descriptor, ozr_sparse_matrix_##w* b,         \

@@ -9,9 +9,9 @@
  *   4  "F" for indices from 1 and dense matrices by columns,
  *      "C" for indices from 0 and dense matrices by rows
  *
- * With CSR, COO and DIA matrices, products do nothing but apply beta where the first letter is none of these, and
- * solves take every letter but "T" for a diagonal matrix. With BSR and skyline matrices, solves take every letter
- * but "D" for a triangle.
+ * Where the first letter is none of these, csrmv, cscmv, csrmm, cscmm and coomm leave y or C as it is, and coomv, diamv
+ * and diamm only apply beta. With CSR, COO and DIA matrices, solves take every letter but "T" for a diagonal matrix.
+ * With BSR and skyline matrices, solves take every letter but "D" for a triangle.
  *
  * Names with cspblas_ count from 0. */
 #ifndef OZR_SPBLAS_H
