@@ -1,4 +1,4 @@
-// What the judge of solutions works with: a system whose factor may belong to another matrix, the same in rows that can be
+// What solutions are mended with: a system whose factor may belong to another matrix, the same in rows that can be
 // compared, and a search for solutions that refinement doesn't find.
 #pragma once
 

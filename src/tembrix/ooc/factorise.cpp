@@ -6,8 +6,8 @@
 //   by branches  the nodes of a branch stay in the windows while all their descendants stream past, once
 //
 // Sources are applied in ascending order, so all schedules and windows give the same bits. Threads share the
-// rows of a panel, in a cut that depends on its shape alone: for its updates, and for the rows below its
-// diagonal block.
+// rows of a panel, in a cut that depends on its shape and on the budget: for its updates, and for the rows below
+// its diagonal block.
 //
 // All memory is had before the first panel is written. The first failure ends the run; written panels stay.
 #include <algorithm>
