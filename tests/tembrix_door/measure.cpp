@@ -405,6 +405,53 @@ TYPED_TEST(Measure, AsksFreePartsForTheirOwnBalance) {
   }
 }
 
+// Rounding in the stiff parts of a free plate can explain a whole load on the soft ones.
+TYPED_TEST(Measure, AsksSoftPartsBesideStiffOnesForTheirBalance) {
+  using T = typename TypeParam::element;
+  constexpr int side = 9, plate = side * side;
+  const T stiff = sizeof(real_of<T>) == 8 ? 0x1p20 : 0x1p9;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> a(type, plate);
+    const auto join = [&](int i, int j) {
+      const T stiffness = i % 4 == 0 && j % 3 == 0 ? stiff : T(1);
+      a.rows[i][i] += stiffness, a.rows[j][j] += stiffness;
+      a.set(i, j, -stiffness);
+      if (type == 11 || type == 13) a.set(j, i, -stiffness);
+    };
+    for (int i = 0; i < plate; ++i) {
+      if (i % side < side - 1) join(i, i + 1);
+      if (i < plate - side) join(i, i + side);
+    }
+    std::vector<T> b(plate);
+    b[5] = 1;
+    for (const int aids : {0, 1}) {
+      door<T, typename TypeParam::integer> d(a);
+      d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
+      b[50] = 0;
+      EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << type;
+      b[50] = -1;
+      EXPECT_EQ(d.solve(b), 0) << type;
+    }
+  }
+}
+
+// Two constraints that nearly say the same, late in an optimisation. The forces that hold them are so large that b is lost
+// beside them, but they are the only ones.
+TEST(Measure, FindsSolutionsThatHideTheRightSide) {
+  constexpr double apart = 1e-7, weight = 100;
+  for (const int type : {-2, 11}) {
+    real_matrix a(type, 4);
+    a.rows[0] = {{0, 1e-8}, {2, 1.}, {3, 1 + apart}};
+    a.rows[1] = {{1, weight}, {2, 1.}, {3, 1.}};
+    if (type == 11) a.rows[2] = {{0, 1.}, {1, 1.}}, a.rows[3] = {{0, 1 + apart}, {1, 1.}};
+    real_door d(a);
+    EXPECT_EQ(d.solve({1, 1, 1, 1}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type;
+    const double force = weight / apart;
+    EXPECT_TRUE(close<double>({d.x[0], d.x[1], d.x[2] / force, d.x[3] / force}, {0, 1, -1, 1}, 1e-6)) << type;
+  }
+}
+
 // Constraints that depend on each other, and right sides that are off by next to nothing, as in the last steps of an
 // optimiser. It goes on with what comes with the refusal, so that must not be a huge x which hides the rest.
 TEST(Measure, RefusesWithASoundSolution) {

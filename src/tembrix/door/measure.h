@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <ranges>
 
 #include "common/core/blas.h"
 #include "common/magnitude.h"
@@ -21,7 +22,7 @@
 
 namespace ozr::tembrix::door {
 
-// What may be asked of the solutions that a factor of some precision gives.
+// What may be asked of the solutions that a factor of some precision gives. ozr/tembrix.h tells callers these limits.
 struct solution_limits {
   double epsilon;
   double right;  // x is, with no larger error
@@ -57,13 +58,14 @@ class solution_judge {
   verdict look(const V* b, const V* r, double* terms, double negligible) const {
     const double extent = std::min(largest_of(terms), std::numeric_limits<double>::max()),
                  least = negligible * extent;
-    const auto is_hidden = hidden_rows(b, r, terms, extent, negligible);
+    const double load = largest_of(b);
     constexpr int64_t run = 64;  // Few leave more than all before them, so most need no division.
     double error = 0, left = 0;
     int64_t hidden = 0;
     for (int64_t begin = 0, end; begin < n_; begin = end) {
       end = std::min(begin + run, n_);
-      for (int64_t i = begin; i < end; ++i) hidden += is_hidden(i);
+      for (int64_t i = begin; i < end; ++i)
+        hidden += (terms[i] > least) & hides(rounding(r[i], terms[i]), b[i], load, negligible);
       for (int64_t i = begin; least > 0 && i < end; ++i) terms[i] = std::max(terms[i], least);
       int64_t larger = 0;
       for (int64_t i = begin; i < end; ++i)
@@ -85,25 +87,31 @@ class solution_judge {
            !(now.left > std::max(best.left / 2, limits.well_solved() * best.extent));
   }
 
-  // Whether right sides that differ from op(A) x by rounding lead to the same x: in the rows where b is hidden, its terms keep
-  // their first digit. terms_of_change(near) solves for such a right side, by the same means as for b, and answers the terms
-  // in which its solution differs from x.
+  // Whether right sides that differ from op(A) x by rounding lead to the same x: its terms keep their first digit in the rows
+  // where b is hidden, or in all rows without loads. loads(i) is the largest element of b, as it was given, in row i: rounding
+  // in a stiff row can explain a whole load on a soft one. terms_of_change(near) solves for such a right side, by the same
+  // means as for b, and answers the terms in which its solution differs from x.
   template <class Change>
-  bool leads_back(const V* b, const V* r, const double* terms, double extent,
+  bool leads_back(const V* b, const V* loads, const V* r, const double* terms, double extent,
                   const Change& terms_of_change) const {
     constexpr double first_digit = 0.1, unlikely = 1e-8;
-    const auto is_hidden = hidden_rows(b, r, terms, extent, nothing);
+    const double largest = largest_of(b), least = nothing * extent;  // Terms were raised to that.
+    const auto counts = [&](int64_t i) {
+      return terms[i] > least && (!loads || hides(rounding(r[i], terms[i]), b[i],
+                                                  std::min(largest, magnitude(loads[i])), nothing));
+    };
+    if (std::ranges::none_of(std::views::iota(int64_t{0}, n_), counts)) return true;
     const workspace<V> near = needed<V>(n_);
     uint32_t random = 1;
     for (double chance = 1; chance > unlikely;) {  // that an x which is all rounding changes so little
       for (int64_t i = 0; i < n_; ++i) {
         random = random * 1664525 + 1013904223;
-        near[i] = b[i] - r[i] + (random * 0x1p-31 - 1) * rounding(r[i], terms[i]);
+        near[i] = b[i] - r[i] + (random * 0x1p-31 - 1) * rounding(r[i], terms[i] > least ? terms[i] : 0);
       }
       const double* const changed = terms_of_change(near.data());
       double change = 0;
       for (int64_t i = 0; i < n_; ++i) {
-        if (!is_hidden(i)) continue;
+        if (!counts(i)) continue;
         if (!(changed[i] <= first_digit * terms[i])) return false;
         change = std::max(change, changed[i] / terms[i]);
       }
@@ -123,15 +131,11 @@ class solution_judge {
     return magnitude(rest) + limits.epsilon * std::min(terms, std::numeric_limits<double>::max());
   }
 
-  // Tells whether rounding may hide b in a row, unless nothing happens there. Any part of the system may be singular, so each
-  // element of b counts for itself, and the largest where one is nothing.
-  auto hidden_rows(const V* b, const V* r, const double* terms, double extent, double negligible) const {
-    const double largest = largest_of(b), least = negligible * largest, least_terms = negligible * extent;
-    return [=, this](int64_t i) {
-      const double element = magnitude(b[i]);
-      return (terms[i] > least_terms) &
-             (rounding(r[i], terms[i]) > limits.lost * (element > least ? element : largest));
-    };
+  // Whether so large an error hides b in a row. Any part of the system may be singular, so each element of b counts for itself,
+  // and one that is nothing as a load elsewhere.
+  bool hides(double error, V element, double load, double negligible) const {
+    const double size = magnitude(element);
+    return error > limits.lost * (size > negligible * load ? size : load);
   }
 
   // Infinite where the rest is no number.

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <optional>
 #include <type_traits>
 
@@ -91,31 +92,39 @@ class refinement {
   int64_t look_closely(const V* b, V* x, verdict& found, solution_figures& figures) {
     if (!even_) even_.emplace(system_);
     const workspace<V> even_b = even_->in_even_rows(b);
-    solution best(n_);
+    solution best(n_), huge(n_);
     std::copy_n(x, n_, best.x.data());
-    const int64_t steps = search(even_b.data(), best);
+    const int64_t steps = search(even_b.data(), best, huge);
+    if (judge_.is_right(best.found)) {
+      const workspace<V> loads = even_->in_even_rows(needed<V>(n_, V(judge_.largest_of(b))).data());
+      figures.is_determined &= leads_back(even_b.data(), loads.data(), best);
+    } else if (judge_.is_right(huge.found) && leads_back(even_b.data(), nullptr, huge)) {
+      best = std::move(huge);
+    }
     std::ranges::copy(best.x, x);
     found = best.found;
-    if (judge_.is_right(found) && found.hides_b && !leads_back(even_b.data(), best))
-      figures.is_determined = false;
     return steps;
   }
 
   // Mends an x that isn't right by the first rule: from there on as long as that helps, then from 0, as a useless factor may
-  // have led to an x that hides every error. Answers the steps.
-  int64_t search(const V* b, solution& best) const {
+  // have led to an x that hides every error. The only solution may be so large that it hides b: that goes to `huge`. Answers
+  // the steps.
+  int64_t search(const V* b, solution& best, solution& huge) const {
     even_->subtract(b, best.x.data(), best.r.data(), best.terms.data());
     best.found = judge_.look(b, best.r.data(), best.terms.data(), judge_.nothing);
+    huge.found.error = std::numeric_limits<double>::infinity();
     const auto is_over = [&](const V* x, const V* r, double* terms) {
       const verdict now = judge_.look(b, r, terms, judge_.nothing);
-      if (judge_.is_better(now, best.found)) {
-        best.found = now;
-        std::copy_n(x, n_, best.x.data());
-        std::copy_n(r, n_, best.r.data());
-        std::copy_n(terms, n_, best.terms.data());
+      const bool is_better = judge_.is_better(now, best.found),
+                 is_found = is_better ? judge_.is_right(now) : now.error <= judge_.limits.well_solved();
+      if (is_better || is_found) {
+        solution& taken = is_better ? best : huge;
+        taken.found = now;
+        std::copy_n(x, n_, taken.x.data());
+        std::copy_n(r, n_, taken.r.data());
+        std::copy_n(terms, n_, taken.terms.data());
       }
-      // Beside such an x b is lost in rounding, so there is nothing to find.
-      return judge_.is_right(best.found) || 0x1p-52 * now.extent > judge_.limits.lost * judge_.largest_of(b);
+      return is_found;
     };
     int64_t steps = 0;
     for (int in_vain = std::isfinite(best.found.error) ? 0 : 1;
@@ -134,17 +143,19 @@ class refinement {
   }
 
   // By the second rule.
-  bool leads_back(const V* b, const solution& given) const {
+  bool leads_back(const V* b, const V* loads, const solution& given) const {
     const workspace<V> zeros = needed<V>(n_, V(0));
-    solution other(n_);
+    solution best(n_), huge(n_);
     const auto terms_of_change = [&](const V* near) {
-      even_->solve(near, other.x.data());
-      search(near, other);
+      even_->solve(near, best.x.data());
+      search(near, best, huge);
+      solution& other = judge_.is_right(best.found) || !judge_.is_right(huge.found) ? best : huge;
       core::axpy(n_, V(-1), given.x.data(), 1, other.x.data(), 1);
       even_->subtract(zeros.data(), other.x.data(), other.r.data(), other.terms.data());
       return other.terms.data();
     };
-    return judge_.leads_back(b, given.r.data(), given.terms.data(), given.found.extent, terms_of_change);
+    return judge_.leads_back(b, loads, given.r.data(), given.terms.data(), given.found.extent,
+                             terms_of_change);
   }
 
   const factored_system<V>& system_;
