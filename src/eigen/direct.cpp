@@ -27,7 +27,7 @@ bool direct_way<T>::is_rounding(const request<T>& asked, T residual, T largest, 
 }
 
 template <class T>
-outcome direct_way<T>::take(const request<T>& asked, work_time most) {
+outcome direct_way<T>::take(const request<T>& asked, work_time most_by_factors, work_time most_densely) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
   const auto solve_by_factors = [&]() -> outcome {
@@ -35,8 +35,8 @@ outcome direct_way<T>::take(const request<T>& asked, work_time most) {
     return has_factor() ? search(asked, &*factor_) : outcome(*made_);
   };
   outcome found = status::failed;
-  if (may_factorise_ && pays_by_factors(asked, most)) found = solve_by_factors();
-  if (found.done != status::failed || dense_time_ >= most) return found;
+  if (may_factorise_ && pays_by_factors(asked, most_by_factors)) found = solve_by_factors();
+  if (found.done != status::failed || dense_time_ >= most_densely) return found;
   dense_time_ = never;
   if (!has_triangle() && *made_ == status::unsupported) made_ = multiply_out();
   found = has_triangle() ? search(asked, nullptr) : outcome(*made_);

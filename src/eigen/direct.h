@@ -29,7 +29,8 @@ class direct_way final : public way_out<T> {
 
   bool is_rounding(const request<T>& asked, T residual, T largest, const T* x) override;
   std::int64_t depth(work_time most) override;
-  outcome take(const request<T>& asked, work_time most = never) override;
+  outcome take(const request<T>& asked, work_time most_by_factors, work_time most_densely) override;
+  outcome take(const request<T>& asked, work_time most = never) { return take(asked, most, most); }
 
  private:
   bool has_triangle();
