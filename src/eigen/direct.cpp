@@ -66,13 +66,16 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
 
 template <class T>
 bool direct_way<T>::has_triangle() {
-  if (!made_) made_ = make_triangle_(a_);
+  if (!made_) {
+    if (b_) b_in_double_ = in_double(b_->view(), b_values_);
+    made_ = b_ && !b_in_double_ ? status::no_memory : make_triangle_(a_);
+  }
   return *made_ == status::success;
 }
 
 template <class T>
-pencil<T> direct_way<T>::matrices() const {
-  return {a_.view(), b_ ? std::optional(b_->view()) : std::nullopt};
+pencil direct_way<T>::matrices() const {
+  return {a_.view(), b_in_double_};
 }
 
 // Whether the pattern of A - shift B could be analysed.
@@ -88,11 +91,11 @@ work_time direct_way<T>::time_by_factors(const factor_size& size, const request<
   const std::int64_t n = op_.order, wanted = asked.wanted;
   const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 2 * at_once + 20;
   const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
-  if (elements * static_cast<std::int64_t>(sizeof(T)) > os::free_memory()) return never;
+  if (elements * static_cast<std::int64_t>(sizeof(double)) > os::free_memory()) return never;
   constexpr int looks = 10;  // at the projected problem, while it grows
-  const work_time run = 2 * size.template factorisation_time<T>() +
-                        steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2)) +
-                        looks * dense_time<T>(steps);
+  const work_time run = 2 * size.factorisation_time() +
+                        steps * (size.solve_time<double>() + step_time<double>(n, steps / 2)) +
+                        looks * dense_time<double>(steps);
   const double shifts = asked.end == spectrum_end::largest ? 5 : 1;
   return shifts * static_cast<double>(wanted) / static_cast<double>(at_once) * run;
 }
@@ -116,7 +119,7 @@ status direct_way<T>::multiply_out() {
 
 // By factors, or densely where there is none.
 template <class T>
-outcome direct_way<T>::search(const request<T>& asked, shifted_factor<T>* factor) {
+outcome direct_way<T>::search(const request<T>& asked, shifted_factor* factor) {
   const std::int64_t n = op_.order, wanted = asked.wanted;
   const workspace<T> values(wanted), vectors(wanted * n), residuals(wanted);
   if (!values || !vectors || !residuals) return status::no_memory;

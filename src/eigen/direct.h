@@ -18,12 +18,12 @@ class direct_way final : public way_out<T> {
  public:
   // Makes the upper triangle of A. Any answer but success leaves it to products to tell the entries. A lambda with
   // one reference is kept without asking for memory.
-  using triangle_maker = std::function<status(upper_triangle<T>&)>;
+  using triangle_maker = std::function<status(upper_triangle<double>&)>;
 
   // The operator and B must outlive the object. B is null where there is none.
   direct_way(linear_operator<T>& op, triangle_maker make_triangle, const upper_triangle<T>* b = nullptr)
       : op_(op),
-        dense_time_(dense_solution_time<T>(op.order)),
+        dense_time_(dense_solution_time(op.order)),
         make_triangle_(std::move(make_triangle)),
         b_(b) {}
 
@@ -35,22 +35,24 @@ class direct_way final : public way_out<T> {
  private:
   bool has_triangle();
   const graph_search& graph();
-  pencil<T> matrices() const;
+  pencil matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
   bool pays_by_factors(const request<T>& asked, work_time most);
   bool has_factor();
   status multiply_out();
-  outcome search(const request<T>& asked, shifted_factor<T>* factor);
+  outcome search(const request<T>& asked, shifted_factor* factor);
 
   linear_operator<T>& op_;
   work_time dense_time_;  // never, once that was tried
   bool may_factorise_ = true;
   triangle_maker make_triangle_;
   const upper_triangle<T>* b_;
-  upper_triangle<T> a_;
+  upper_triangle<double> a_;
+  std::optional<triangle_view<double>> b_in_double_;
+  workspace<double> b_values_;  // where they had to be converted
   std::optional<status> made_;
   std::optional<graph_search> graph_;
-  std::optional<shifted_factor<T>> factor_;
+  std::optional<shifted_factor> factor_;
 };
 
 }  // namespace ozr::eigen

@@ -53,8 +53,8 @@ bool tells_triangle(const described_matrix<T, I>& matrix) {
          !sparse::operand<T, I>(matrix.handle->format, *matrix.handle->storage).is_pattern();
 }
 
-template <class T, class I>
-status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<T>& result) {
+template <class T, class I, class R>
+status extract_triangle(const described_matrix<T, I>& matrix, upper_triangle<R>& result) {
   if (!tells_triangle(matrix)) return status::unsupported;
   const sparse::descriptor how = by_triangle(matrix).how();
   const bool is_unit = how.diagonal == sparse::diagonal_kind::unit;
@@ -91,7 +91,7 @@ status solve(const call<T, I>& arguments, upper_triangle<T>* b = nullptr,
     }
     linear_operator<T>& op = b ? static_cast<linear_operator<T>&>(*weighted) : a;
     direct_way<T> direct(
-        op, [&matrix](upper_triangle<T>& triangle) { return extract_triangle(matrix, triangle); }, b);
+        op, [&matrix](upper_triangle<double>& triangle) { return extract_triangle(matrix, triangle); }, b);
     if (!is_interval) return krylov_schur<T>(op, asked, &direct);
     asked.with.absolute = false;
     return direct.take(asked);

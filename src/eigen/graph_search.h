@@ -17,14 +17,13 @@ struct graph_search {
 };
 
 // False when memory is refused.
-template <class T>
-[[nodiscard]] bool search_graph(const pencil<T>& matrices, graph_search& found) {
+[[nodiscard]] inline bool search_graph(const pencil& matrices, graph_search& found) {
   const std::int64_t n = matrices.order();
-  upper_triangle<T> both;
+  upper_triangle<double> both;
   const workspace<std::int64_t> queue(n), degree(n);
   const workspace<bool> is_reached(n);
   const auto add_edges = [&](const auto& add) {
-    const auto add_edge = [&](std::int64_t i, std::int64_t j, T value) {
+    const auto add_edge = [&](std::int64_t i, std::int64_t j, double value) {
       if (i == j) return;
       add(i, j, value);
       add(j, i, value);
@@ -33,7 +32,7 @@ template <class T>
     if (matrices.b) for_each_entry(*matrices.b, add_edge);
   };
   if (!queue || !degree || !is_reached || both.gather(n, add_edges) != sparse::status::success) return false;
-  const triangle_view<T> graph = both.view();
+  const triangle_view<double> graph = both.view();
   const auto for_each_neighbour = [&](std::int64_t v, const auto& visit) {
     for (std::int64_t p = graph.begin(v); p < graph.end(v); ++p) visit(graph.column(p));
   };

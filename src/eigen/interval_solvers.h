@@ -62,12 +62,11 @@ inline constexpr std::int64_t most_by_one_shift = 200;
 // As callers without wishes have them.
 interval_parameters default_interval_parameters();
 
-template <class T>
 class shifted_factor;
 
-// By factors, or densely where there is none.
+// By factors, or densely where there is none. Both work in double precision, and round what they find for the search.
 template <class T>
-void search_pencil(const pencil<T>& matrices, shifted_factor<T>* factor, interval_search<T>& search);
+void search_pencil(const pencil& matrices, shifted_factor* factor, interval_search<T>& search);
 
 }  // namespace ozr::eigen
 

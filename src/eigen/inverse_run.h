@@ -12,11 +12,10 @@
 namespace ozr::eigen {
 
 // inv(A - shift B) B, which has the eigenvalues 1 / (value - shift).
-template <class T>
-class inverse_operator final : public linear_operator<T> {
+class inverse_operator final : public linear_operator<double> {
  public:
-  inverse_operator(const pencil<T>& matrices, shifted_factor<T>& factor)
-      : linear_operator<T>(matrices.order()),
+  inverse_operator(const pencil& matrices, shifted_factor& factor)
+      : linear_operator<double>(matrices.order()),
         matrices_(matrices),
         factor_(factor),
         weighted_(matrices.b ? matrices.order() : 0) {}
@@ -24,29 +23,28 @@ class inverse_operator final : public linear_operator<T> {
   explicit operator bool() const { return static_cast<bool>(weighted_); }
   symmetry symmetric_in() const override { return matrices_.b ? symmetry::weighted : symmetry::plain; }
 
-  status apply(const T* x, T* y, int64_t columns) override {
+  status apply(const double* x, double* y, int64_t columns) override {
     if (matrices_.b) multiply(*matrices_.b, columns, x, weighted_.data());
     if (!factor_.solve(matrices_.b ? weighted_.data() : x, y, columns)) return status::failed;
     return weigh(y);
   }
 
-  status weigh(const T* y) override {
+  status weigh(const double* y) override {
     if (matrices_.b) multiply(*matrices_.b, 1, y, weighted_.data());
     return status::success;
   }
-  const T* weighted(const T* y) const override { return matrices_.b ? weighted_.data() : y; }
+  const double* weighted(const double* y) const override { return matrices_.b ? weighted_.data() : y; }
 
  private:
-  const pencil<T>& matrices_;
-  shifted_factor<T>& factor_;
-  workspace<T> weighted_;
+  const pencil& matrices_;
+  shifted_factor& factor_;
+  workspace<double> weighted_;
 };
 
-template <class T>
 class inverse_run {
  public:
   // Pairs are counted from this end of the inverse's spectrum.
-  inverse_run(const pencil<T>& matrices, shifted_factor<T>& factor, int64_t capacity, spectrum_end end)
+  inverse_run(const pencil& matrices, shifted_factor& factor, int64_t capacity, spectrum_end end)
       : shift_(factor.shift()),
         op_(matrices, factor),
         krylov(op_, capacity, start_vectors),
@@ -66,9 +64,9 @@ class inverse_run {
   bool cut(int64_t count) { return projection_.keep(count, krylov) == status::success; }
 
   double shift() const { return shift_; }
-  double value(int64_t i) const { return shift_ + 1 / double{projection_.value(i)}; }
-  double distance(int64_t i) const { return std::abs(1 / double{projection_.value(i)}); }
-  const T* coefficients(int64_t i) const { return projection_.vector(i); }
+  double value(int64_t i) const { return shift_ + 1 / projection_.value(i); }
+  double distance(int64_t i) const { return std::abs(1 / projection_.value(i)); }
+  const double* coefficients(int64_t i) const { return projection_.vector(i); }
   bool has_converged(int64_t i) const { return krylov.residual_of(projection_.vector(i)) <= krylov.noise(); }
   // Of the value, as the residual has it. The square of a distance may leave the range.
   double error(int64_t i) const {
@@ -76,18 +74,18 @@ class inverse_run {
   }
   // A rounding error of an inverse comes back multiplied by the square of the distance.
   double rounding(double distance) const {
-    return std::numeric_limits<T>::epsilon() * krylov.largest_coefficient() * distance * distance;
+    return std::numeric_limits<double>::epsilon() * krylov.largest_coefficient() * distance * distance;
   }
 
  private:
   const double shift_;
-  inverse_operator<T> op_;
+  inverse_operator op_;
 
  public:
-  krylov_decomposition<T> krylov;
+  krylov_decomposition<double> krylov;
 
  private:
-  symmetric_projection<T> projection_;
+  symmetric_projection<double> projection_;
 };
 
 }  // namespace ozr::eigen

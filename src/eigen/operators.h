@@ -163,7 +163,7 @@ class normal_operator final : public linear_operator<T> {
 
   // The upper triangle, as long as it is sparse, too: a product for each pair of entries of a line. Unsupported where
   // it isn't.
-  status multiply_out(upper_triangle<T>& result) const {
+  status multiply_out(upper_triangle<double>& result) const {
     if (a_.codes.type != OZR_SPARSE_GENERAL) return status::unsupported;
     const bool by_columns = first_ == operation::transposed;
     upper_triangle<T> lines;
@@ -185,7 +185,7 @@ class normal_operator final : public linear_operator<T> {
         for (std::int64_t p = factor.begin(line), end = factor.end(line); p < end; ++p) {
           for (std::int64_t q = p; q < end; ++q) {
             const std::int64_t i = factor.column(p), j = factor.column(q);
-            const T product = factor.values[p] * factor.values[q];
+            const double product = double{factor.values[p]} * factor.values[q];
             add(std::min(i, j), std::max(i, j), i == j && p != q ? 2 * product : product);
           }
         }

@@ -10,11 +10,10 @@
 
 namespace ozr::eigen {
 
-template <class T>
 class shifted_factor {
  public:
   // The matrices must outlive the object.
-  explicit shifted_factor(const pencil<T>& matrices) : matrices_(matrices) {}
+  explicit shifted_factor(const pencil& matrices) : matrices_(matrices) {}
 
   // False when memory is refused.
   [[nodiscard]] bool analyse() {
@@ -41,11 +40,11 @@ class shifted_factor {
            values_above() == (end == spectrum_end::smallest ? matrices_.order() : 0);
   }
 
-  T shift() const { return shift_; }
+  double shift() const { return shift_; }
   std::int64_t values_above() const { return factor_.positive_pivots(); }
 
   // X := inv(A - shift B) Y, for column-major blocks without gaps. Whoever uses it measures the eigenpairs that he finds.
-  [[nodiscard]] bool solve(const T* y, T* x, std::int64_t columns) {
+  [[nodiscard]] bool solve(const double* y, double* x, std::int64_t columns) {
     return factor_.solve_unjudged(y, x, columns);
   }
 
@@ -53,33 +52,33 @@ class shifted_factor {
   // What work(A - shift B) answers, or false where there is no such matrix.
   template <class Work>
   bool with_shift(double shift, const Work& work) {
-    shift_ = static_cast<T>(shift);
-    upper_triangle<T> shifted;
-    return matrices_.shifted(shift_, shifted) == status::success && work(shifted.view());
+    shift_ = shift;
+    upper_triangle<double> shifted;
+    return matrices_.shifted(shift, shifted) == status::success && work(shifted.view());
   }
 
   // About the distance of the nearest eigenvalue, if that is small: a few steps of the inverse iteration. 0 where the
   // factor is singular.
   double nearest_value() {
     const std::int64_t n = matrices_.order();
-    const workspace<T> x(n), y(n), bx(matrices_.b ? n : 0);
+    const workspace<double> x(n), y(n), bx(matrices_.b ? n : 0);
     if (!x || !y || !bx) return 0;
     random_source({core::distribution::uniform, {3, 1, 4, 1}}).fill(x.data(), n);
     double distance = 0;
     for (int step = 0; step < 3; ++step) {
-      const T length = core::nrm2(n, x.data(), 1);
-      for (T& element : x) element /= length;
+      const double length = core::nrm2(n, x.data(), 1);
+      for (double& element : x) element /= length;
       if (matrices_.b) multiply(*matrices_.b, 1, x.data(), bx.data());
       if (!factor_.solve(matrices_.b ? bx.data() : x.data(), y.data(), 1)) return 0;
-      distance = 1 / double{core::nrm2(n, y.data(), 1)};
+      distance = 1 / core::nrm2(n, y.data(), 1);
       std::copy(y.begin(), y.end(), x.begin());
     }
     return distance;
   }
 
-  const pencil<T> matrices_;
-  T shift_ = 0;
-  direct_factor<T> factor_;
+  const pencil matrices_;
+  double shift_ = 0;
+  direct_factor<double> factor_;
 };
 
 // Halves an interval, by orders of magnitude where it spans several.

@@ -10,23 +10,22 @@ namespace {
 
 // Measures the residuals of a search's pairs, whose vectors tell twice as many digits of the values as they hold
 // themselves. False when memory is refused.
-template <class T>
-[[nodiscard]] bool measure(const pencil<T>& matrices, interval_search<T>& search) {
+[[nodiscard]] bool measure(const pencil& matrices, interval_search<double>& search) {
   constexpr int64_t at_once = 64;
   const int64_t n = matrices.order();
-  const workspace<T> ax(n * at_once), bx(matrices.b ? ax.size() : 0),
-      dense = is_full(matrices.a) ? as_dense(matrices.a) : workspace<T>();
+  const workspace<double> ax(n * at_once), bx(matrices.b ? ax.size() : 0),
+      dense = is_full(matrices.a) ? as_dense(matrices.a) : workspace<double>();
   if (!ax || !bx) return false;
   for (int64_t first = 0; first < search.found; first += at_once) {
     const int64_t count = std::min(at_once, search.found - first);
-    const T* const x = search.vectors + first * n;
+    const double* const x = search.vectors + first * n;
     if (dense)
-      core::symm(side::left, triangle::upper, n, count, T{1}, dense.data(), n, x, n, T{0}, ax.data(), n);
+      core::symm(side::left, triangle::upper, n, count, 1.0, dense.data(), n, x, n, 0.0, ax.data(), n);
     else
       multiply(matrices.a, count, x, ax.data());
     if (matrices.b) multiply(*matrices.b, count, x, bx.data());
-    const T* const weighted = matrices.b ? bx.data() : x;
-    T* const values = search.values + first;
+    const double* const weighted = matrices.b ? bx.data() : x;
+    double* const values = search.values + first;
     for (int64_t j = 0; j < count; ++j)
       values[j] = core::dot(n, x + j * n, 1, &ax[j * n], 1) / core::dot(n, x + j * n, 1, weighted + j * n, 1);
     measure_residuals(n, count, values, ax.data(), weighted, search.residuals + first);
@@ -37,8 +36,7 @@ template <class T>
 }
 
 // Makes pairs orthonormal, measures and judges them: each must meet the tolerance or leave just rounding errors.
-template <class T>
-interval_answer judge(const pencil<T>& matrices, double size, interval_search<T>& search) {
+interval_answer judge(const pencil& matrices, double size, interval_search<double>& search) {
   const int64_t n = matrices.order();
   if (!take_overlaps_away(n, search.found, search.vectors, matrices.b)) return interval_answer::not_converged;
   if (!measure(matrices, search)) return interval_answer::no_memory;
@@ -50,11 +48,10 @@ interval_answer judge(const pencil<T>& matrices, double size, interval_search<T>
   return interval_answer::success;
 }
 
-template <class T>
-interval_answer solve_densely(const pencil<T>& matrices, interval_search<T>& search) {
+interval_answer solve_densely(const pencil& matrices, interval_search<double>& search) {
   const int64_t n = matrices.order();
-  const workspace<T> a = as_dense(matrices.a), b = matrices.b ? as_dense(*matrices.b) : workspace<T>(),
-                     values(n);
+  const workspace<double> a = as_dense(matrices.a),
+                          b = matrices.b ? as_dense(*matrices.b) : workspace<double>(), values(n);
   if (!a || (matrices.b && !b) || !values) return interval_answer::no_memory;
   const interval_answer solved = answer_of(dense_eigenpairs(n, a.data(), values.data(), b.data()));
   if (solved != interval_answer::success) return solved;
@@ -73,10 +70,9 @@ struct mark {
   int64_t above;
 };
 
-template <class T>
 class slicer {
  public:
-  slicer(const pencil<T>& matrices, shifted_factor<T>& factor, interval_search<T>& search)
+  slicer(const pencil& matrices, shifted_factor& factor, interval_search<double>& search)
       : matrices_(matrices), factor_(factor), search_(search) {}
 
   interval_answer run() {
@@ -93,13 +89,12 @@ class slicer {
  private:
   static constexpr int64_t most_at_once = 64;
   // Values that lie nearer together, relative to their size, may be copies.
-  static constexpr double closest = sizeof(T) == sizeof(double) ? 1e-8 : 1e-4;
+  static constexpr double closest = 1e-8;
 
   // The least that rounding errors of a factor may come to in a value. Values of a pencil may lie far beyond its norm.
   double rounding_at(double value) const {
-    const double largest =
-        std::max({std::abs(value), std::abs(double{search_.low}), std::abs(double{search_.high})});
-    return 10 * std::numeric_limits<T>::epsilon() * std::max(largest, size_);
+    const double largest = std::max({std::abs(value), std::abs(search_.low), std::abs(search_.high)});
+    return 10 * std::numeric_limits<double>::epsilon() * std::max(largest, size_);
   }
 
   // Of values from one shift, relative to their size: copies must look alike.
@@ -113,7 +108,7 @@ class slicer {
 
   interval_answer solve_interval() {
     mark low, high;
-    const T width = search_.high - search_.low;
+    const double width = search_.high - search_.low;
     if (!find(search_.low, -width, low) || !find(search_.high, width, high))
       return interval_answer::factorisation_failed;
     search_.found = low.above - high.above;
@@ -151,7 +146,7 @@ class slicer {
   // alike, and not so near that the first one drowns the others.
   interval_answer solve_by_one_shift() {
     // A value of a tenth of their size isn't drowned by one next to the shift.
-    const double near = 0.1 * size_ * std::numeric_limits<T>::epsilon() / precision();
+    const double near = 0.1 * size_ * std::numeric_limits<double>::epsilon() / precision();
     // Most matrices have no negative eigenvalue.
     place at = {0, !is_low() ? 2 * matrices_.norm() : adds_up_to_zero() ? near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
@@ -170,17 +165,17 @@ class slicer {
   // Whether the rows of A do so, as those of a graph and of a body that nothing holds: it's singular then.
   bool adds_up_to_zero() const {
     const int64_t n = matrices_.order();
-    const workspace<T> ones = workspace<T>::filled(n, T{1}), sums(n);
+    const workspace<double> ones = workspace<double>::filled(n, 1), sums(n);
     if (!ones || !sums) return false;
     multiply(matrices_.a, 1, ones.data(), sums.data());
-    return std::all_of(sums.begin(), sums.end(), [&](T sum) { return std::abs(sum) <= 10 * rounding_; });
+    return std::all_of(sums.begin(), sums.end(), [&](double sum) { return std::abs(sum) <= 10 * rounding_; });
   }
 
   // By the present factor. Where another place would be better, it tells that.
   interval_answer solve_from_shift(place& at) {
     const int64_t wanted = search_.found, beyond = factor_.values_above();
-    inverse_run<T> run(matrices_, factor_, std::min(matrices_.order(), 3 * wanted + 100),
-                       is_low() ? spectrum_end::largest : spectrum_end::smallest);
+    inverse_run run(matrices_, factor_, std::min(matrices_.order(), 3 * wanted + 100),
+                    is_low() ? spectrum_end::largest : spectrum_end::smallest);
     if (!run) return interval_answer::no_memory;
     // Rounding errors of the first value are as large as the terms of its vector.
     if (!run.reach(std::min(run.krylov.capacity(), wanted + 10))) return interval_answer::not_converged;
@@ -231,7 +226,7 @@ class slicer {
 
   // Whether a run has found all values up to the last one that is wanted, whose further copies don't matter. If not, it
   // tells how many there are, or 0 where no factor does. `beyond` lie above its shift.
-  bool has_all(const inverse_run<T>& run, int64_t beyond, census& held) {
+  bool has_all(const inverse_run& run, int64_t beyond, census& held) {
     int64_t last = search_.found - 1;
     while (last > 0 && run.distance(last) - run.distance(last - 1) <=
                            std::max(closest * run.distance(last), 100 * rounding_))
@@ -249,7 +244,7 @@ class slicer {
   // Lets a run grow until all wanted pairs have converged, and those of the census unless only copies of the first value
   // are wanted.
   template <class Hopeless>
-  bool converge(inverse_run<T>& run, const census& held, const Hopeless& is_hopeless) {
+  bool converge(inverse_run& run, const census& held, const Hopeless& is_hopeless) {
     const auto allowed = [&](int64_t i) {
       const double part = precision() / 10;
       return std::min(part * run.distance(i), std::max(part * std::abs(run.value(i)), rounding_));
@@ -273,21 +268,21 @@ class slicer {
     }
   }
 
-  interval_answer take_end(inverse_run<T>& run) {
+  interval_answer take_end(inverse_run& run) {
     const found_values pairs(search_.found);
     if (!pairs) return interval_answer::no_memory;
-    for (int64_t i = 0; i < search_.found; ++i) pairs[i] = {static_cast<T>(run.value(i)), i};
+    for (int64_t i = 0; i < search_.found; ++i) pairs[i] = {run.value(i), i};
     std::sort(pairs.begin(), pairs.end());  // copies come in any order
     return take(run, pairs, 0, {0, search_.found});
   }
 
   // Values of a run, with their places in it.
-  using found_values = workspace<std::pair<T, int64_t>>;
+  using found_values = workspace<std::pair<double, int64_t>>;
 
   // Puts pairs of a run into the places of the search, the first of them from found[begin].
-  interval_answer take(inverse_run<T>& run, const found_values& found, int64_t begin, ozr::range places) {
+  interval_answer take(inverse_run& run, const found_values& found, int64_t begin, ozr::range places) {
     const int64_t m = run.krylov.size();
-    const workspace<T> chosen(m * places.size());
+    const workspace<double> chosen(m * places.size());
     if (!chosen) return interval_answer::no_memory;
     for (int64_t j = 0; j < places.size(); ++j) {
       search_.values[places.begin + j] = found[begin + j].first;
@@ -330,7 +325,7 @@ class slicer {
   // By the present factor.
   interval_answer solve_slice(const mark& low, const mark& high, int64_t place, ozr::range wanted) {
     const int64_t count = low.above - high.above, capacity = std::min(matrices_.order(), 4 * count + 60);
-    inverse_run<T> run(matrices_, factor_, capacity, spectrum_end::smallest);
+    inverse_run run(matrices_, factor_, capacity, spectrum_end::smallest);
     found_values found(capacity);
     if (!run || !found) return interval_answer::no_memory;
     for (int64_t size = 3 * count / 2 + 20;; size += count / 4 + 10) {
@@ -342,7 +337,7 @@ class slicer {
       for (int64_t i = 0; i < size; ++i) {
         const double value = run.value(i);
         if (!(value > low.value && value <= high.value)) continue;
-        run.has_converged(i) ? found[converged++] = {static_cast<T>(value), i}, 0 : ++others;
+        run.has_converged(i) ? found[converged++] = {value, i}, 0 : ++others;
       }
       if (converged == count) break;
       // Where few have come near by now, the slice is too wide for its shift.
@@ -361,18 +356,18 @@ class slicer {
     const double distance = 10 * std::max(width, rounding_);
     if (!factor_.make(high.value + distance, distance)) return interval_answer::factorisation_failed;
     const int64_t n = matrices_.order(), m = wanted.size();
-    interval_search<T> cluster = search_;
+    interval_search<double> cluster = search_;
     cluster.subspace = cluster.found = m;
     cluster.values += wanted.begin;
     cluster.residuals += wanted.begin;
     cluster.vectors += wanted.begin * n;
-    T* const x = cluster.vectors;
+    double* const x = cluster.vectors;
     fill_with_noise(x, n * m);
     for (int round = 0; round < 2; ++round) {
       if (!polish(wanted) || !polish(wanted)) return interval_answer::not_converged;
       if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
     }
-    const workspace<T> ax(n * m), bx(matrices_.b ? n * m : 0), projected(m * m);
+    const workspace<double> ax(n * m), bx(matrices_.b ? n * m : 0), projected(m * m);
     if (!ax || !bx || !projected) return interval_answer::no_memory;
     multiply(matrices_.a, m, x, ax.data());
     if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
@@ -387,40 +382,45 @@ class slicer {
   // Applies the present inverse once more. That takes away what rounding has left of eigenvectors far off.
   bool polish(ozr::range pairs) {
     const int64_t n = matrices_.order();
-    const workspace<T> polished(n * pairs.size()), product(matrices_.b ? polished.size() : 0);
-    T* const x = search_.vectors + pairs.begin * n;
+    const workspace<double> polished(n * pairs.size()), product(matrices_.b ? polished.size() : 0);
+    double* const x = search_.vectors + pairs.begin * n;
     if (!polished || !product) return false;
-    const auto weighted = [&](const T* vectors) -> const T* {
+    const auto weighted = [&](const double* vectors) -> const double* {
       if (!matrices_.b) return vectors;
       multiply(*matrices_.b, pairs.size(), vectors, product.data());
       return product.data();
     };
     if (!factor_.solve(weighted(x), polished.data(), pairs.size())) return false;
-    const T* const bx = weighted(polished.data());
+    const double* const bx = weighted(polished.data());
     for (int64_t j = 0; j < pairs.size(); ++j) {
-      const T* const from = &polished[j * n];
-      const T length = core::nrm2(n, from, 1);
-      T* const to = x + j * n;
-      std::transform(from, from + n, to, [=](T element) { return element / length; });
+      const double* const from = &polished[j * n];
+      const double length = core::nrm2(n, from, 1);
+      double* const to = x + j * n;
+      std::transform(from, from + n, to, [=](double element) { return element / length; });
       // The squares of an inverse may leave the range.
       if (matrices_.b) core::scal(n, 1 / std::sqrt(core::dot(n, to, 1, bx + j * n, 1) / length), to, 1);
     }
     return true;
   }
 
-  const pencil<T>& matrices_;
-  shifted_factor<T>& factor_;
-  interval_search<T>& search_;
+  const pencil& matrices_;
+  shifted_factor& factor_;
+  interval_search<double>& search_;
   double size_ = 0, rounding_ = 0;  // of the values, and of a factor
 };
 
 // For the exported solvers, whose callers have no other way.
 template <class T>
-interval_answer solve(const pencil<T>& matrices, interval_search<T>& search) {
-  const int64_t n = matrices.order();
+interval_answer solve(const triangle_view<T>& a, const std::optional<triangle_view<T>>& b,
+                      interval_search<T>& search) {
+  const int64_t n = a.lines;
   if (!is_valid(search, n)) return interval_answer::invalid;
-  shifted_factor<T> factor(matrices);
-  const bool may_be_dense = dense_solution_time<T>(n) < never, is_small = may_be_dense && n <= small_order;
+  workspace<double> a_values, b_values;
+  const auto wide_a = in_double(a, a_values), wide_b = b ? in_double(*b, b_values) : std::nullopt;
+  if (!wide_a || (b && !wide_b)) return interval_answer::no_memory;
+  const pencil matrices = {*wide_a, wide_b};
+  shifted_factor factor(matrices);
+  const bool may_be_dense = dense_solution_time(n) < never, is_small = may_be_dense && n <= small_order;
   search_pencil(matrices, is_small ? nullptr : &factor, search);
   const bool is_hard = search.answer == interval_answer::factorisation_failed ||
                        search.answer == interval_answer::not_converged;
@@ -440,14 +440,40 @@ interval_parameters default_interval_parameters() {
   return defaults;
 }
 
-template <class T>
-void search_pencil(const pencil<T>& matrices, shifted_factor<T>* factor, interval_search<T>& search) {
-  search.answer = factor ? slicer<T>(matrices, *factor, search).run() : solve_densely(matrices, search);
+template <>
+void search_pencil(const pencil& matrices, shifted_factor* factor, interval_search<double>& search) {
+  search.answer = factor ? slicer(matrices, *factor, search).run() : solve_densely(matrices, search);
   if (search.answer == interval_answer::success)
     keep_inside(search, matrices.order(), search.found, search.vectors);
 }
-template void search_pencil(const pencil<float>&, shifted_factor<float>*, interval_search<float>&);
-template void search_pencil(const pencil<double>&, shifted_factor<double>*, interval_search<double>&);
+
+template <>
+void search_pencil(const pencil& matrices, shifted_factor* factor, interval_search<float>& search) {
+  const int64_t n = matrices.order(), m = search.subspace;
+  const workspace<double> values(m), vectors(n * m), residuals(m);
+  interval_search<double> found = {.parameters = search.parameters,
+                                   .low = search.low,
+                                   .high = search.high,
+                                   .subspace = m,
+                                   .values = values.data(),
+                                   .vectors = vectors.data(),
+                                   .residuals = residuals.data(),
+                                   .answer = interval_answer::no_memory,
+                                   .end = search.end};
+  using enum interval_parameters::position;
+  found.parameters[double_tolerance] = search.parameters[single_tolerance];
+  if (values && vectors && residuals) search_pencil(matrices, factor, found);
+  search.answer = found.answer;
+  search.found = found.found;
+  if (found.answer != interval_answer::success) return;
+  std::copy_n(found.values, found.found, search.values);
+  std::copy_n(found.vectors, n * found.found, search.vectors);
+  // The residuals are those of what the caller gets.
+  std::copy_n(search.vectors, n * found.found, found.vectors);
+  if (!measure(matrices, found)) search.answer = interval_answer::no_memory;
+  for (int64_t j = 0; j < found.found; ++j)
+    search.residuals[j] = static_cast<float>(reported_residual(found, j));
+}
 
 }  // namespace ozr::eigen
 
@@ -460,16 +486,18 @@ extern "C" OZR_API void ozr_feast_feastinit(ozr::eigen::interval_parameters* par
                                                       const int64_t* a_row_start,                           \
                                                       const int64_t* a_col_index, OZR_INTERVAL_SEARCH(T)) { \
     using namespace ozr::eigen;                                                                             \
-    const pencil<T> matrices = {view_triangle(*n, a_row_start, a_col_index, a), {}};                        \
-    with_search(*uplo, OZR_SEARCH_ARGUMENTS, [&](auto& search) { return solve(matrices, search); });        \
+    with_search(*uplo, OZR_SEARCH_ARGUMENTS, [&](auto& search) {                                            \
+      return solve<T>(view_triangle(*n, a_row_start, a_col_index, a), {}, search);                          \
+    });                                                                                                     \
   }                                                                                                         \
   extern "C" OZR_API void ozr_feast_##p##feast_scsrgv(                                                      \
       const char* uplo, const int64_t* n, const T* a, const int64_t* a_row_start,                           \
       const int64_t* a_col_index, const T* b, const int64_t* b_row_start, const int64_t* b_col_index,       \
       OZR_INTERVAL_SEARCH(T)) {                                                                             \
     using namespace ozr::eigen;                                                                             \
-    const pencil<T> matrices = {view_triangle(*n, a_row_start, a_col_index, a),                             \
-                                view_triangle(*n, b_row_start, b_col_index, b)};                            \
-    with_search(*uplo, OZR_SEARCH_ARGUMENTS, [&](auto& search) { return solve(matrices, search); });        \
+    with_search(*uplo, OZR_SEARCH_ARGUMENTS, [&](auto& search) {                                            \
+      return solve<T>(view_triangle(*n, a_row_start, a_col_index, a),                                       \
+                      view_triangle(*n, b_row_start, b_col_index, b), search);                              \
+    });                                                                                                     \
   }
 OZR_FOR_REAL_TYPES(OZR_EXPORT)

@@ -67,31 +67,31 @@ inline constexpr int64_t strip_rows = 512;
 // Makes eigenvectors orthonormal that are so but for rounding errors: those of slices that lie side by side, and at
 // times those of a dense solution. That costs no more than a rounding error of their residuals. False where they depend
 // on each other, and when memory is refused. No B stands for the identity.
-template <class T>
-[[nodiscard]] bool take_overlaps_away(int64_t n, int64_t m, T* x, const std::optional<triangle_view<T>>& b) {
-  constexpr T small = 200 * std::numeric_limits<T>::epsilon();
-  const workspace<T> products(m * m), bx(b ? n * m : 0), lengths(m);
+[[nodiscard]] inline bool take_overlaps_away(int64_t n, int64_t m, double* x,
+                                             const std::optional<triangle_view<double>>& b) {
+  constexpr double small = 200 * std::numeric_limits<double>::epsilon();
+  const workspace<double> products(m * m), bx(b ? n * m : 0), lengths(m);
   if (!products || !bx || !lengths) return false;
-  row_blocks<T> column_blocks(m, 64), strips(n, strip_rows);
+  row_blocks<double> column_blocks(m, 64), strips(n, strip_rows);
   for (int pass = 0; pass < 4; ++pass) {
     if (b) multiply(*b, m, x, bx.data());
-    const T* const weighted = b ? bx.data() : x;
+    const double* const weighted = b ? bx.data() : x;
     column_blocks.run(n, [&](int64_t, ozr::range columns) {
-      core::gemm(transpose::yes, transpose::no, columns.end, columns.size(), n, T{1}, x, n,
-                 weighted + columns.begin * n, n, T{0}, &products[columns.begin * m], m);
+      core::gemm(transpose::yes, transpose::no, columns.end, columns.size(), n, 1.0, x, n,
+                 weighted + columns.begin * n, n, 0.0, &products[columns.begin * m], m);
     });
     // Rounding errors of a product are relative to the lengths of its factors.
-    T overlap = 0;
+    double overlap = 0;
     for (int64_t j = 0; j < m; ++j) {
       lengths[j] = core::nrm2(n, x + j * n, 1);
-      const T length = core::nrm2(n, weighted + j * n, 1);
+      const double length = core::nrm2(n, weighted + j * n, 1);
       for (int64_t i = 0; i <= j; ++i)
         overlap = std::max(overlap, std::abs(products[j * m + i] - (i == j)) / (lengths[i] * length));
     }
     if (overlap <= small) return true;
     if (core::potrf("U", m, products.data(), m) != 0) return false;
     strips.run(m, [&](int64_t, ozr::range rows) {
-      core::trsm(side::right, triangle::upper, transpose::no, diagonal::stored, rows.size(), m, T{1},
+      core::trsm(side::right, triangle::upper, transpose::no, diagonal::stored, rows.size(), m, 1.0,
                  products.data(), m, x + rows.begin, n);
     });
   }

@@ -179,7 +179,7 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
                            arguments.parameters[OZR_EIGEN_METHOD] != OZR_EIGEN_AUTOMATIC;
     const status prepared = op.prepare(is_filter ? products_with::blocks_too : products_with::vectors);
     if (prepared != status::success) return prepared;
-    direct_way<T> direct(op, [&op](upper_triangle<T>& triangle) { return op.multiply_out(triangle); });
+    direct_way<T> direct(op, [&op](upper_triangle<double>& triangle) { return op.multiply_out(triangle); });
     const auto find = [&]() -> outcome {
       if (!is_filter) return krylov_schur<T>(op, asked, &direct);
       outcome found = direct.take(asked, filtering_time(op.order, asked));

@@ -61,6 +61,19 @@ struct upper_triangle {
   }
 };
 
+// The same matrix in double precision: with a copy of its values, unless they have it. None when memory is refused.
+template <class T>
+std::optional<triangle_view<double>> in_double(const triangle_view<T>& a, workspace<double>& copy) {
+  if constexpr (std::is_same_v<T, double>) {
+    return a;
+  } else {
+    copy = workspace<double>(a.lines > 0 ? a.end(a.lines - 1) : 0);
+    if (!copy) return {};
+    std::copy_n(a.values, copy.size(), copy.data());
+    return view_triangle(a.lines, a.row_start, a.col_index, copy.data());
+  }
+}
+
 // Calls visit(row, column, value) for every stored entry, counted from 0.
 template <class T, class Visit>
 void for_each_entry(const triangle_view<T>& matrix, const Visit& visit) {
@@ -72,18 +85,17 @@ void for_each_entry(const triangle_view<T>& matrix, const Visit& visit) {
 }
 
 // Where rows are a third full, most of them have an entry in common, and a factor is dense.
-template <class T>
-bool is_full(const triangle_view<T>& a) {
+inline bool is_full(const triangle_view<double>& a) {
   return a.lines > 0 && 6 * a.end(a.lines - 1) > a.lines * a.lines;
 }
 
 // Y := A X
 template <class T>
-void multiply(const triangle_view<T>& a, std::int64_t columns, const T* x, T* y) {
+void multiply(const triangle_view<double>& a, std::int64_t columns, const T* x, T* y) {
   std::fill_n(y, a.lines * columns, T{0});
   for (std::int64_t j = 0; j < columns; ++j, x += a.lines, y += a.lines) {
     for (std::int64_t row = 0; row < a.lines; ++row) {
-      T sum = 0;
+      double sum = 0;
       for (std::int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
         const std::int64_t column = a.column(p);
         sum += a.values[p] * x[column];
@@ -96,7 +108,7 @@ void multiply(const triangle_view<T>& a, std::int64_t columns, const T* x, T* y)
 
 // The magnitudes of the terms that each row of A x adds up. Null when memory is refused.
 template <class T>
-workspace<double> terms(const triangle_view<T>& a, const T* x) {
+workspace<double> terms(const triangle_view<double>& a, const T* x) {
   workspace<double> sums = workspace<double>::zeroed(a.lines);
   if (sums)
     for_each_entry(a, [&](std::int64_t row, std::int64_t column, double value) {
@@ -107,27 +119,26 @@ workspace<double> terms(const triangle_view<T>& a, const T* x) {
 }
 
 // Its upper triangle in columns without gaps. Null when memory is refused.
-template <class T>
-workspace<T> as_dense(const triangle_view<T>& a) {
-  workspace<T> dense = workspace<T>::zeroed(a.lines * a.lines);
+inline workspace<double> as_dense(const triangle_view<double>& a) {
+  workspace<double> dense = workspace<double>::zeroed(a.lines * a.lines);
   if (dense)
-    for_each_entry(
-        a, [&](std::int64_t row, std::int64_t column, T value) { dense[column * a.lines + row] += value; });
+    for_each_entry(a, [&](std::int64_t row, std::int64_t column, double value) {
+      dense[column * a.lines + row] += value;
+    });
   return dense;
 }
 
-// The two matrices of A x = value B x.
-template <class T>
+// The two matrices of A x = value B x, always in double precision: beside large terms, small values need its digits.
 struct pencil {
-  triangle_view<T> a;
-  std::optional<triangle_view<T>> b;  // none: the identity
+  triangle_view<double> a;
+  std::optional<triangle_view<double>> b;  // none: the identity
 
   std::int64_t order() const { return a.lines; }
 
   // The sizes of the rows, |A| 1 over |B| 1, up to the `count`-th smallest; rows of 0 don't count. Value `count` from the
   // smallest on is about that at most, however large other rows are. 0 when memory is refused.
   double size(std::int64_t count) const {
-    const workspace<T> ones = workspace<T>::filled(order(), T{1});
+    const workspace<double> ones = workspace<double>::filled(order(), 1);
     if (!ones) return 0;
     const workspace<double> sizes = terms(a, ones.data()), weights = terms(b.value_or(a), ones.data());
     if (!sizes || !weights) return 0;
@@ -141,6 +152,7 @@ struct pencil {
   double norm() const { return size(order()); }
 
   // The length of the terms that A x - value B x adds up, over that of B x. 0 when memory is refused.
+  template <class T>
   double size_of_terms(const T* x, double value) const {
     const workspace<double> in_a = terms(a, x), in_b = terms(b.value_or(a), x);
     const workspace<T> bx(b ? order() : 0);
@@ -152,19 +164,21 @@ struct pencil {
     return core::nrm2(order(), in_a.data(), 1) / core::nrm2(order(), b ? bx.data() : x, 1);
   }
 
-  // Whether rounding errors may leave such a residual, |A x - value B x| / |B x|, for values up to `largest`.
+  // Whether rounding errors of x may leave such a residual, |A x - value B x| / |B x|, for values up to `largest`.
+  template <class T>
   bool is_rounding(double residual, const T* x, double largest, double size) const {
     const double least = residual / (1000 * std::numeric_limits<T>::epsilon());
     return least <= std::max(std::abs(largest), size) || least <= size_of_terms(x, largest);
   }
 
   // result := A - shift B.
-  [[nodiscard]] sparse::status shifted(T shift, upper_triangle<T>& result) const {
+  [[nodiscard]] sparse::status shifted(double shift, upper_triangle<double>& result) const {
     return result.gather(order(), [&](const auto& add) {
       for_each_entry(a, add);
       if (b) {
-        for_each_entry(
-            *b, [&](std::int64_t row, std::int64_t column, T value) { add(row, column, -shift * value); });
+        for_each_entry(*b, [&](std::int64_t row, std::int64_t column, double value) {
+          add(row, column, -shift * value);
+        });
       } else {
         for (std::int64_t row = 0; row < order(); ++row) add(row, row, -shift);
       }

@@ -50,7 +50,7 @@ TEST(EigenGraphs, TellTheirDepthWidthAndCore) {
     });
     ASSERT_EQ(gathered, status::success);
     graph_search found;
-    ASSERT_TRUE(search_graph<double>({a.view(), {}}, found));
+    ASSERT_TRUE(search_graph({a.view(), {}}, found));
     EXPECT_EQ(found.depth, each.expected.depth);
     EXPECT_DOUBLE_EQ(found.width, each.expected.width);
     EXPECT_EQ(found.core, each.expected.core);

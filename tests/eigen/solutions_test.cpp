@@ -475,6 +475,31 @@ TEST(EigenPencil, KeepsItsDigitsWhereBHasATinyDiagonal) {
   }
 }
 
+// A cantilever with whole numbers as entries. Its first value is a tiny part of the terms that make it.
+TEST(EigenPencil, KeepsTheFirstValueOfABeamInSinglePrecision) {
+  constexpr int stiffness[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}},
+                mass[4][4] = {{156, 22, 54, -13}, {22, 4, 13, -3}, {54, 13, 156, -22}, {-13, -3, -22, 4}};
+  for (const int elements : {5, 20, 60}) {
+    const auto assembled = [=](const int(&part)[4][4]) {
+      return model_of(2 * elements, 2 * elements, [&](auto i, auto j) {
+        double sum = 0;
+        for (std::int64_t first = -2; first < 2 * elements - 2; first += 2) {  // the first node is held
+          const auto row = i - first, column = j - first;
+          if (row >= 0 && row < 4 && column >= 0 && column < 4) sum += part[row][column];
+        }
+        return sum;
+      });
+    };
+    const double first = std::pow(1.875104069 / elements, 4) / 420;
+    for (const int method : {krylov, interval}) {
+      const answer got = solve<float>({assembled(stiffness), assembled(mass)},
+                                      {.which = "S", .wanted = 3, .method = method, .tolerance = 4});
+      ASSERT_EQ(got.status, 0);
+      EXPECT_NEAR(got.values[0] / first, 1, 1e-3) << elements << " elements, method " << method;
+    }
+  }
+}
+
 TEST(EigenPencil, TakesAnIndefiniteBAsLongAsValuesAreReal) {
   const problem posed = indefinite_pencil(80);
   for (const bool largest : {true, false}) {
