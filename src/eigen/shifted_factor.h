@@ -47,6 +47,10 @@ class shifted_factor {
   [[nodiscard]] bool solve(const double* y, double* x, std::int64_t columns) {
     return factor_.solve_unjudged(y, x, columns);
   }
+  // The same with a look at every solution, and refined where small pivots cost digits. That takes ten times as long.
+  [[nodiscard]] bool solve_accurately(const double* y, double* x, std::int64_t columns) {
+    return factor_.solve(y, x, columns);
+  }
 
  private:
   // What work(A - shift B) answers, or false where there is no such matrix.

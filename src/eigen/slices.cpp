@@ -362,25 +362,32 @@ class slicer {
     cluster.residuals += wanted.begin;
     cluster.vectors += wanted.begin * n;
     double* const x = cluster.vectors;
-    fill_with_noise(x, n * m);
-    for (int round = 0; round < 2; ++round) {
-      if (!polish(wanted) || !polish(wanted)) return interval_answer::not_converged;
-      if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
-    }
     const workspace<double> ax(n * m), bx(matrices_.b ? n * m : 0), projected(m * m);
     if (!ax || !bx || !projected) return interval_answer::no_memory;
-    multiply(matrices_.a, m, x, ax.data());
-    if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
-    const interval_answer done =
-        take_ritz_pairs(cluster, n, x, ax.data(), projected.data(), matrices_.b ? bx.data() : nullptr);
-    // Where they aren't copies, values beyond the mark may lie nearer to the shift.
-    const bool are_inside =
-        done == interval_answer::success && cluster.values[m - 1] <= high.value + 10 * rounding_;
-    return are_inside ? judge(matrices_, size_, cluster) : interval_answer::not_converged;
+    fill_with_noise(x, n * m);
+    interval_answer judged = interval_answer::not_converged;
+    // So near to many copies, small pivots may cost solutions too many digits. Accurate ones go on from there.
+    for (const bool accurately : {false, true}) {
+      for (int round = 0; round < 2; ++round) {
+        if (!polish(wanted, accurately) || !polish(wanted, accurately)) return interval_answer::not_converged;
+        if (!orthonormalise(n, m, x)) return interval_answer::no_memory;
+      }
+      multiply(matrices_.a, m, x, ax.data());
+      if (matrices_.b) multiply(*matrices_.b, m, x, bx.data());
+      const interval_answer done =
+          take_ritz_pairs(cluster, n, x, ax.data(), projected.data(), matrices_.b ? bx.data() : nullptr);
+      // Where they aren't copies, values beyond the mark may lie nearer to the shift.
+      const bool are_inside =
+          done == interval_answer::success && cluster.values[m - 1] <= high.value + 10 * rounding_;
+      if (!are_inside) return interval_answer::not_converged;
+      judged = judge(matrices_, size_, cluster);
+      if (judged != interval_answer::not_converged) break;
+    }
+    return judged;
   }
 
   // Applies the present inverse once more. That takes away what rounding has left of eigenvectors far off.
-  bool polish(ozr::range pairs) {
+  bool polish(ozr::range pairs, bool accurately = false) {
     const int64_t n = matrices_.order();
     const workspace<double> polished(n * pairs.size()), product(matrices_.b ? polished.size() : 0);
     double* const x = search_.vectors + pairs.begin * n;
@@ -390,7 +397,10 @@ class slicer {
       multiply(*matrices_.b, pairs.size(), vectors, product.data());
       return product.data();
     };
-    if (!factor_.solve(weighted(x), polished.data(), pairs.size())) return false;
+    const double* const right = weighted(x);
+    const bool is_solved = accurately ? factor_.solve_accurately(right, polished.data(), pairs.size())
+                                      : factor_.solve(right, polished.data(), pairs.size());
+    if (!is_solved) return false;
     const double* const bx = weighted(polished.data());
     for (int64_t j = 0; j < pairs.size(); ++j) {
       const double* const from = &polished[j * n];
