@@ -84,7 +84,7 @@ class krylov_decomposition {
       if (const status done = step(); done != status::success) return done;
       const std::int64_t j = size_ - 1;
       const T distance = end == spectrum_end::largest ? bound - h_at(j, j) : h_at(j, j) - bound;
-      growth = distance - coupled * h_at(j - 1, j) / growth;
+      growth = distance - coupled / growth * h_at(j - 1, j);  // products may leave the range
       coupled = coupling();
       largest_part = coupled == 0 ? 0 : largest_part * coupled / growth;
     }

@@ -201,6 +201,21 @@ TEST(EigenKrylov, FindsEveryCopyInACubeAndEndsAtAValueOfZero) {
   }
 }
 
+// Squares of the values are out of range, but not the search for copies.
+TEST(EigenKrylov, FindsEveryCopyAtAnyScale) {
+  const problem cube = {cube_model(7)};
+  for (const int exponent : {-900, 900}) {
+    problem scaled = cube;
+    for (double& element : scaled.a.elements) element = std::ldexp(element, exponent);
+    for (const std::int64_t wanted : {3, 4, 10}) {
+      const options how = {.wanted = wanted, .iteration_limit = 100};
+      answer got = solve(scaled, how);
+      for (double& value : got.values) value = std::ldexp(value, -exponent);
+      expect_solution(cube, how, got);
+    }
+  }
+}
+
 // Few values, most of them many times, and all that a cut between two parts of the spectrum could split.
 TEST(EigenMultiples, HaveEveryCopyOfMultipleValues) {
   const auto is_neighbour = [](std::int64_t i, std::int64_t j) {
