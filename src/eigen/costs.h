@@ -42,8 +42,9 @@ struct factor_size {
     return 2 * reading_time<T>(entries) + work_time(0.015 * static_cast<double>(rows));
   }
   // With its share of the analysis.
+  template <class T>
   work_time factorisation_time() const {
-    return 2 * product_time<double>(multiplications) + work_time(0.005 * static_cast<double>(entries));
+    return 2 * product_time<T>(multiplications) + work_time(0.005 * static_cast<double>(entries));
   }
 };
 
@@ -60,13 +61,15 @@ constexpr work_time dense_time(std::int64_t n) {
 // Up to here a dense solution takes a moment, and some 40 megabytes.
 inline constexpr std::int64_t small_order = 1000;
 
-// The same, or never where that is minutes, or leaves no memory.
-inline work_time dense_solution_time(std::int64_t n) {
+// The same, or never where that is minutes, or leaves no memory. The solution is in double precision, but its time counts as
+// that of T, like those of the other ways: so both types choose alike.
+template <class T>
+work_time dense_solution_time(std::int64_t n) {
   constexpr std::int64_t largest_order = 10'000, matrices = 5;
   const bool is_allowed =
       n <= core::tuned("dense eigenproblem order", largest_order) &&
       (n <= small_order || matrices * n * n * static_cast<std::int64_t>(sizeof(double)) <= os::free_memory());
-  return is_allowed ? dense_time<double>(n) : never;
+  return is_allowed ? dense_time<T>(n) : never;
 }
 
 }  // namespace ozr::eigen

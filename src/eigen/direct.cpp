@@ -93,9 +93,9 @@ work_time direct_way<T>::time_by_factors(const factor_size& size, const request<
   const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
   if (elements * static_cast<std::int64_t>(sizeof(double)) > os::free_memory()) return never;
   constexpr int looks = 10;  // at the projected problem, while it grows
-  const work_time run = 2 * size.factorisation_time() +
-                        steps * (size.solve_time<double>() + step_time<double>(n, steps / 2)) +
-                        looks * dense_time<double>(steps);
+  const work_time run = 2 * size.template factorisation_time<T>() +
+                        steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2)) +
+                        looks * dense_time<T>(steps);
   const double shifts = asked.end == spectrum_end::largest ? 5 : 1;
   return shifts * static_cast<double>(wanted) / static_cast<double>(at_once) * run;
 }

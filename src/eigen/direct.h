@@ -23,7 +23,7 @@ class direct_way final : public way_out<T> {
   // The operator and B must outlive the object. B is null where there is none.
   direct_way(linear_operator<T>& op, triangle_maker make_triangle, const upper_triangle<T>* b = nullptr)
       : op_(op),
-        dense_time_(dense_solution_time(op.order)),
+        dense_time_(dense_solution_time<T>(op.order)),
         make_triangle_(std::move(make_triangle)),
         b_(b) {}
 

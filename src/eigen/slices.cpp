@@ -430,7 +430,7 @@ interval_answer solve(const triangle_view<T>& a, const std::optional<triangle_vi
   if (!wide_a || (b && !wide_b)) return interval_answer::no_memory;
   const pencil matrices = {*wide_a, wide_b};
   shifted_factor factor(matrices);
-  const bool may_be_dense = dense_solution_time(n) < never, is_small = may_be_dense && n <= small_order;
+  const bool may_be_dense = dense_solution_time<T>(n) < never, is_small = may_be_dense && n <= small_order;
   search_pencil(matrices, is_small ? nullptr : &factor, search);
   const bool is_hard = search.answer == interval_answer::factorisation_failed ||
                        search.answer == interval_answer::not_converged;
