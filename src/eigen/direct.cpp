@@ -27,7 +27,7 @@ bool direct_way<T>::is_rounding(const request<T>& asked, T residual, T largest, 
 }
 
 template <class T>
-outcome direct_way<T>::take(const request<T>& asked, work_time most_by_factors, work_time most_densely) {
+outcome direct_way<T>::take(const request<T>& asked, work_time most, bool has_copies) {
   // Inertia tells nothing about a pencil whose B is indefinite.
   if (op_.symmetric_in() == symmetry::none) return status::failed;
   const auto solve_by_factors = [&]() -> outcome {
@@ -35,8 +35,8 @@ outcome direct_way<T>::take(const request<T>& asked, work_time most_by_factors, 
     return has_factor() ? search(asked, &*factor_) : outcome(*made_);
   };
   outcome found = status::failed;
-  if (may_factorise_ && pays_by_factors(asked, most_by_factors)) found = solve_by_factors();
-  if (found.done != status::failed || dense_time_ >= most_densely) return found;
+  if (may_factorise_ && pays_by_factors(asked, most, has_copies)) found = solve_by_factors();
+  if (found.done != status::failed || dense_time_ >= most) return found;
   dense_time_ = never;
   if (!has_triangle() && *made_ == status::unsupported) made_ = multiply_out();
   found = has_triangle() ? search(asked, nullptr) : outcome(*made_);
@@ -46,10 +46,10 @@ outcome direct_way<T>::take(const request<T>& asked, work_time most_by_factors, 
 
 // Where factors gain too little, the dense way is taken.
 template <class T>
-bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most) {
+bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most, bool has_copies) {
   const auto is_cheap = [&](const factor_size& size) {
     constexpr double least_gain = 4;  // factors may fail after their time, a dense solution doesn't
-    const work_time time = time_by_factors(size, asked);
+    const work_time time = time_by_factors(size, asked, has_copies);
     return time <= most && least_gain * time <= dense_time_;
   };
   const std::int64_t n = op_.order;
@@ -85,15 +85,18 @@ bool direct_way<T>::has_factor() {
   return has_triangle();
 }
 
-// Two factors and a run of the Lanczos method for each shift, of which the upper end takes some more to find.
+// Two factors and a run of the Lanczos method for each shift, of which the upper end takes some more to find. One run doesn't
+// find many copies, so the spectrum is cut around each multiple value, by dozens of factors.
 template <class T>
-work_time direct_way<T>::time_by_factors(const factor_size& size, const request<T>& asked) const {
+work_time direct_way<T>::time_by_factors(const factor_size& size, const request<T>& asked,
+                                         bool has_copies) const {
   const std::int64_t n = op_.order, wanted = asked.wanted;
   const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 2 * at_once + 20;
   const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
   if (elements * static_cast<std::int64_t>(sizeof(double)) > os::free_memory()) return never;
   constexpr int looks = 10;  // at the projected problem, while it grows
-  const work_time run = 2 * size.template factorisation_time<T>() +
+  const int factors = has_copies ? 50 : 2;
+  const work_time run = factors * size.template factorisation_time<T>() +
                         steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2)) +
                         looks * dense_time<T>(steps);
   const double shifts = asked.end == spectrum_end::largest ? 5 : 1;

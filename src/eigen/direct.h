@@ -29,15 +29,14 @@ class direct_way final : public way_out<T> {
 
   bool is_rounding(const request<T>& asked, T residual, T largest, const T* x) override;
   std::int64_t depth(work_time most) override;
-  outcome take(const request<T>& asked, work_time most_by_factors, work_time most_densely) override;
-  outcome take(const request<T>& asked, work_time most = never) { return take(asked, most, most); }
+  outcome take(const request<T>& asked, work_time most = never, bool has_copies = false) override;
 
  private:
   bool has_triangle();
   const graph_search& graph();
   pencil matrices() const;
-  work_time time_by_factors(const factor_size& size, const request<T>& asked) const;
-  bool pays_by_factors(const request<T>& asked, work_time most);
+  work_time time_by_factors(const factor_size& size, const request<T>& asked, bool has_copies) const;
+  bool pays_by_factors(const request<T>& asked, work_time most, bool has_copies);
   bool has_factor();
   status multiply_out();
   outcome search(const request<T>& asked, shifted_factor* factor);

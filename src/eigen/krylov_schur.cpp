@@ -25,10 +25,9 @@ constexpr std::int64_t basis_size(std::int64_t asked, std::int64_t wanted, std::
 // Where values have many copies, few are distinct: such a matrix isn't deep.
 constexpr std::int64_t usual_passes = 8, products_of_depth = 14;
 
-// Nobody knows how long a run goes on that lacks just copies. It ends for another way that takes no more than this part of
-// its time so far, or it might have been faster alone. Factors cut the spectrum dozens of times where values have copies, and
-// take 25 times as long as they promise.
-constexpr double part_densely = 0.5, part_by_factors = 0.04;
+// Nobody knows how long a run goes on that lacks just copies. Where it ends for a way that takes half of its time so far, no
+// more than that half is lost.
+constexpr double part_for_copies = 0.5;
 
 // A renewal takes about half as long as a pass.
 constexpr std::int64_t passes_between_renewals = 32;
@@ -57,8 +56,8 @@ class solver {
 
   outcome run() {
     if (!krylov_ || !projection_ || !values_ || !residuals_ || !ritz_vectors_) return status::no_memory;
-    const work_time usual = usual_time();
-    if (const outcome found = take_other_way(usual, usual); found.done == status::success) return found;
+    if (const outcome found = take_other_way(usual_time(), false); found.done == status::success)
+      return found;
     status done = krylov_.start();
     std::int64_t next_search = 0;  // until then some value is known or feared to be missing
     for (std::int64_t pass = 1; done == status::success; ++pass) {
@@ -78,8 +77,9 @@ class solver {
         is_over = is_last || is_success || is_stalled(measured_);
       }
       if (!is_success) {
-        const auto left = [&](double least) { return is_over ? never : time_left(pass, least); };
-        const outcome found = take_other_way(left(part_by_factors), left(part_densely));
+        const double left = std::max(2 * part_left(), part_for_copies);
+        const outcome found = is_over ? take_other_way(never, false)
+                                      : take_other_way(left * pass * pass_time(), left == part_for_copies);
         if (found.done == status::success) return found;
       }
       if (is_success && asked_.with.ends_early && !is_whole) {
@@ -154,18 +154,17 @@ class solver {
     return depth == 0 ? usual : products_of_depth * depth * 2 * pass_time() / size_;
   }
 
-  // As long as no pair passes, a run takes twice as long again as it has taken, and at least this part of that.
-  work_time time_left(std::int64_t passes, double least) const {
-    const auto left = static_cast<double>(wanted_ - passing(false)) / static_cast<double>(wanted_);
-    return std::max(2 * left, least) * static_cast<double>(passes) * pass_time();
+  // Of the pairs. As long as none passes, a run takes twice as long again as it has taken.
+  double part_left() const {
+    return static_cast<double>(wanted_ - passing(false)) / static_cast<double>(wanted_);
   }
 
   // Fails unless the other way takes less than that. It judges what it finds; residuals are measured as callers know them.
-  outcome take_other_way(work_time most_by_factors, work_time most_densely) {
+  outcome take_other_way(work_time most, bool lacks_copies) {
     if (!may_leave_) return status::failed;
     request<T> passed_on = asked_;
     if (keeps_vectors() && !asked_.vectors) passed_on.vectors = ritz_vector(0);
-    const outcome found = other_->take(passed_on, most_by_factors, most_densely);
+    const outcome found = other_->take(passed_on, most, lacks_copies);
     if (found.done != status::success) return status::failed;
     for (std::int64_t i = 0; i < wanted_ && passed_on.vectors; ++i) {
       T residual = 0;

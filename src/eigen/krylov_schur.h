@@ -18,8 +18,9 @@ class way_out {
   // Steps between the rows of the matrix that lie farthest apart, each from a row to one that it has an entry with. 0 where
   // finding out may take longer than `most`.
   virtual std::int64_t depth(work_time most) = 0;
-  // Fails where each way would take longer than it may, or did fail before. Pairs that it finds are right.
-  virtual outcome take(const request<T>& asked, work_time most_by_factors, work_time most_densely) = 0;
+  // Fails where that would take longer than `most`, or did fail before. Pairs that it finds are right. `has_copies` says
+  // that many values are multiple.
+  virtual outcome take(const request<T>& asked, work_time most, bool has_copies) = 0;
 
  protected:
   ~way_out() = default;
