@@ -23,7 +23,8 @@ template <class T>
 bool direct_way<T>::is_rounding(const request<T>& asked, T residual, T largest, const T* x) {
   // Squares take longer to tell, and keep half of their digits anyway.
   if (op_.entries_time() > 20 * op_.product_time() || !has_triangle()) return true;
-  return matrices().is_rounding(residual, x, largest, matrices().size(asked.wanted));
+  if (!size_) size_ = matrices().size(asked.wanted);
+  return matrices().is_rounding(residual, x, largest, *size_);
 }
 
 template <class T>
@@ -50,7 +51,8 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most, boo
   const auto is_cheap = [&](const factor_size& size) {
     constexpr double least_gain = 4;  // factors may fail after their time, a dense solution doesn't
     const work_time time = time_by_factors(size, asked, has_copies);
-    return time <= most && least_gain * time <= dense_time_;
+    // The system takes longer to tell its memory than a small problem takes.
+    return time <= most && least_gain * time <= dense_time_ && has_room(size, asked.wanted);
   };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle() ||
@@ -85,22 +87,26 @@ bool direct_way<T>::has_factor() {
   return has_triangle();
 }
 
-// Two factors and a run of the Lanczos method for each shift, of which the upper end takes some more to find. One run doesn't
-// find many copies, so the spectrum is cut around each multiple value, by dozens of factors.
+// Two factors and a run of the Lanczos method for each shift, of which the upper end takes some more to find. Where values
+// have copies, the spectrum is cut around them.
 template <class T>
 work_time direct_way<T>::time_by_factors(const factor_size& size, const request<T>& asked,
                                          bool has_copies) const {
   const std::int64_t n = op_.order, wanted = asked.wanted;
   const std::int64_t at_once = wanted <= most_by_one_shift ? wanted : 50, steps = 2 * at_once + 20;
-  const std::int64_t elements = 2 * size.entries + (steps + 4 * wanted) * n;
-  if (elements * static_cast<std::int64_t>(sizeof(double)) > os::free_memory()) return never;
   constexpr int looks = 10;  // at the projected problem, while it grows
-  const int factors = has_copies ? 50 : 2;
-  const work_time run = factors * size.template factorisation_time<T>() +
+  const work_time run = 2 * size.template factorisation_time<T>() +
                         steps * (size.template solve_time<T>() + step_time<T>(n, steps / 2)) +
                         looks * dense_time<T>(steps);
-  const double shifts = asked.end == spectrum_end::largest ? 5 : 1;
+  const double shifts = has_copies ? 10 : asked.end == spectrum_end::largest ? 5 : 1;
   return shifts * static_cast<double>(wanted) / static_cast<double>(at_once) * run;
+}
+
+// For the factor, the basis and what is found.
+template <class T>
+bool direct_way<T>::has_room(const factor_size& size, std::int64_t wanted) const {
+  const std::int64_t elements = 2 * size.entries + (6 * wanted + 20) * op_.order;
+  return elements * static_cast<std::int64_t>(sizeof(double)) <= os::free_memory();
 }
 
 // A product with each unit vector tells what no triangle does.

@@ -36,6 +36,7 @@ class direct_way final : public way_out<T> {
   const graph_search& graph();
   pencil matrices() const;
   work_time time_by_factors(const factor_size& size, const request<T>& asked, bool has_copies) const;
+  bool has_room(const factor_size& size, std::int64_t wanted) const;
   bool pays_by_factors(const request<T>& asked, work_time most, bool has_copies);
   bool has_factor();
   status multiply_out();
@@ -50,6 +51,7 @@ class direct_way final : public way_out<T> {
   std::optional<triangle_view<double>> b_in_double_;
   workspace<double> b_values_;  // where they had to be converted
   std::optional<status> made_;
+  std::optional<double> size_;  // of as many values as are wanted
   std::optional<graph_search> graph_;
   std::optional<shifted_factor> factor_;
 };
