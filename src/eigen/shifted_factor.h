@@ -73,7 +73,10 @@ class shifted_factor {
       const double length = core::nrm2(n, x.data(), 1);
       for (double& element : x) element /= length;
       if (matrices_.b) multiply(*matrices_.b, 1, x.data(), bx.data());
-      if (!factor_.solve(matrices_.b ? bx.data() : x.data(), y.data(), 1)) return 0;
+      const double* const right = matrices_.b ? bx.data() : x.data();
+      // The first solution tells whether the factor can be trusted.
+      if (step == 0 ? !factor_.solve(right, y.data(), 1) : !factor_.solve_unjudged(right, y.data(), 1))
+        return 0;
       distance = 1 / core::nrm2(n, y.data(), 1);
       std::copy(y.begin(), y.end(), x.begin());
     }

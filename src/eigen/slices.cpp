@@ -145,8 +145,8 @@ class slicer {
   // From a shift just beyond the end: not much farther from the first value than the values lie apart, or they look
   // alike, and not so near that the first one drowns the others.
   interval_answer solve_by_one_shift() {
-    // A value of a tenth of their size isn't drowned by one next to the shift.
-    const double near = 0.1 * size_ * std::numeric_limits<double>::epsilon() / precision();
+    // A value of a third of their size isn't drowned by one next to the shift.
+    const double near = 0.3 * size_ * std::numeric_limits<double>::epsilon() / precision();
     // Most matrices have no negative eigenvalue.
     place at = {0, !is_low() ? 2 * matrices_.norm() : adds_up_to_zero() ? near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
