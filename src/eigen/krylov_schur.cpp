@@ -77,9 +77,10 @@ class solver {
         is_over = is_last || is_success || is_stalled(measured_);
       }
       if (!is_success) {
-        const double left = std::max(2 * part_left(), part_for_copies);
-        const outcome found = is_over ? take_other_way(never, false)
-                                      : take_other_way(left * pass * pass_time(), left == part_for_copies);
+        const double left = 2 * part_left();
+        const bool lacks_copies = !is_over && left <= part_for_copies;
+        const work_time most = std::max(left, part_for_copies) * pass * pass_time();
+        const outcome found = take_other_way(is_over ? never : most, lacks_copies);
         if (found.done == status::success) return found;
       }
       if (is_success && asked_.with.ends_early && !is_whole) {
