@@ -88,7 +88,7 @@ bool direct_way<T>::has_factor() {
 }
 
 // Two factors and a run of the Lanczos method for each shift, of which the upper end takes some more to find. Where values
-// have copies, the spectrum is cut around them.
+// have copies, the spectrum is cut around them, by some ten shifts.
 template <class T>
 work_time direct_way<T>::time_by_factors(const factor_size& size, const request<T>& asked,
                                          bool has_copies) const {

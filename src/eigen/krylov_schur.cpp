@@ -78,9 +78,9 @@ class solver {
       }
       if (!is_success) {
         const double left = 2 * part_left();
-        const bool lacks_copies = !is_over && left <= part_for_copies;
+        const bool has_copies = !is_over && left <= part_for_copies;
         const work_time most = std::max(left, part_for_copies) * pass * pass_time();
-        const outcome found = take_other_way(is_over ? never : most, lacks_copies);
+        const outcome found = take_other_way(is_over ? never : most, has_copies);
         if (found.done == status::success) return found;
       }
       if (is_success && asked_.with.ends_early && !is_whole) {
@@ -161,11 +161,11 @@ class solver {
   }
 
   // Fails unless the other way takes less than that. It judges what it finds; residuals are measured as callers know them.
-  outcome take_other_way(work_time most, bool lacks_copies) {
+  outcome take_other_way(work_time most, bool has_copies) {
     if (!may_leave_) return status::failed;
     request<T> passed_on = asked_;
     if (keeps_vectors() && !asked_.vectors) passed_on.vectors = ritz_vector(0);
-    const outcome found = other_->take(passed_on, most, lacks_copies);
+    const outcome found = other_->take(passed_on, most, has_copies);
     if (found.done != status::success) return status::failed;
     for (std::int64_t i = 0; i < wanted_ && passed_on.vectors; ++i) {
       T residual = 0;

@@ -44,12 +44,9 @@ class shifted_factor {
   std::int64_t values_above() const { return factor_.positive_pivots(); }
 
   // X := inv(A - shift B) Y, for column-major blocks without gaps. Whoever uses it measures the eigenpairs that he finds.
-  [[nodiscard]] bool solve(const double* y, double* x, std::int64_t columns) {
-    return factor_.solve_unjudged(y, x, columns);
-  }
-  // The same with a look at every solution, and refined where small pivots cost digits. That takes ten times as long.
-  [[nodiscard]] bool solve_accurately(const double* y, double* x, std::int64_t columns) {
-    return factor_.solve(y, x, columns);
+  // Accurate solutions are looked at one by one, and refined where small pivots cost digits. That takes ten times as long.
+  [[nodiscard]] bool solve(const double* y, double* x, std::int64_t columns, bool accurately = false) {
+    return accurately ? factor_.solve(y, x, columns) : factor_.solve_unjudged(y, x, columns);
   }
 
  private:
@@ -73,10 +70,8 @@ class shifted_factor {
       const double length = core::nrm2(n, x.data(), 1);
       for (double& element : x) element /= length;
       if (matrices_.b) multiply(*matrices_.b, 1, x.data(), bx.data());
-      const double* const right = matrices_.b ? bx.data() : x.data();
       // The first solution tells whether the factor can be trusted.
-      if (step == 0 ? !factor_.solve(right, y.data(), 1) : !factor_.solve_unjudged(right, y.data(), 1))
-        return 0;
+      if (!solve(matrices_.b ? bx.data() : x.data(), y.data(), 1, step == 0)) return 0;
       distance = 1 / core::nrm2(n, y.data(), 1);
       std::copy(y.begin(), y.end(), x.begin());
     }

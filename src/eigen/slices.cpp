@@ -397,10 +397,7 @@ class slicer {
       multiply(*matrices_.b, pairs.size(), vectors, product.data());
       return product.data();
     };
-    const double* const right = weighted(x);
-    const bool is_solved = accurately ? factor_.solve_accurately(right, polished.data(), pairs.size())
-                                      : factor_.solve(right, polished.data(), pairs.size());
-    if (!is_solved) return false;
+    if (!factor_.solve(weighted(x), polished.data(), pairs.size(), accurately)) return false;
     const double* const bx = weighted(polished.data());
     for (int64_t j = 0; j < pairs.size(); ++j) {
       const double* const from = &polished[j * n];
