@@ -51,8 +51,7 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most, boo
   const auto is_cheap = [&](const factor_size& size) {
     constexpr double least_gain = 4;  // factors may fail after their time, a dense solution doesn't
     const work_time time = time_by_factors(size, asked, has_copies);
-    // The system takes longer to tell its memory than a small problem takes.
-    return time <= most && least_gain * time <= dense_time_ && has_room(size, asked.wanted);
+    return time <= most && least_gain * time <= dense_time_;
   };
   const std::int64_t n = op_.order;
   if (op_.entries_time() > most || !is_cheap(factor_size::estimate(n, 1)) || !has_triangle() ||
@@ -60,10 +59,14 @@ bool direct_way<T>::pays_by_factors(const request<T>& asked, work_time most, boo
     return false;
   // Edges that lead far away widen fronts more than separators, so in the end an analysis tells. It may be in vain.
   const auto is_affordable = [&](std::int64_t rows) { return 2 * analysis_time(rows) <= most; };
-  if (!factor_ && !is_affordable(n) && !is_affordable(graph().core) &&
-      !is_cheap(factor_size::estimate(n, graph().width)))
+  const factor_size least = {n, a_.col_index.size()};  // a factor has all entries of the matrix, too
+  if (!factor_ && !is_affordable(n) &&
+      (!is_cheap(least) ||
+       (!is_affordable(graph().core) && !is_cheap(factor_size::estimate(n, graph().width)))))
     return false;
-  return has_factor() && is_cheap(factor_->size());
+  // The system takes longer to tell its memory than a small problem takes, so it is asked last.
+  return (factor_ || has_room(least, asked.wanted)) && has_factor() && is_cheap(factor_->size()) &&
+         has_room(factor_->size(), asked.wanted);
 }
 
 template <class T>
