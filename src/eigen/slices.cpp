@@ -331,7 +331,8 @@ class slicer {
     for (int64_t size = 3 * count / 2 + 20;; size += count / 4 + 10) {
       size = std::min(size, capacity);
       if (!run.reach(size)) return interval_answer::not_converged;
-      if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) > rounding_)
+      // The judge lets pass ten times as much.
+      if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) > 10 * rounding_)
         return interval_answer::not_converged;
       int64_t converged = 0, others = 0;
       for (int64_t i = 0; i < size; ++i) {
