@@ -313,7 +313,8 @@ class slicer {
       return is_tight ? interval_answer::factorisation_failed : solve_cluster(high, width, wanted);
     const mark middle = {factor_.shift(), factor_.values_above()};
     const int64_t smaller = std::min(low.above - middle.above, middle.above - high.above);
-    const bool is_lopsided = 10 * smaller < count && width > 0.001 * largest;
+    // Around 0, halves would stay wide beside their values for ever.
+    const bool is_lopsided = 10 * smaller < count && width > 0.001 * std::max(largest, 0.01 * size_);
     if (!can_be_cut || (count <= most_at_once && !is_lopsided)) {
       const interval_answer done = solve_slice(low, high, place, wanted);
       if (done != interval_answer::not_converged || !can_be_cut) return done;
