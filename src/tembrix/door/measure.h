@@ -44,10 +44,11 @@ class solution_judge {
   const solution_limits limits;
 
   struct verdict {
-    double error;   // the largest |r(i)| / terms(i)
-    bool hides_b;   // whether rounding may do so in some row
-    double left;    // the largest |r(i)|, with rounding
-    double extent;  // the largest terms(i)
+    double error;    // the largest |r(i)| / terms(i)
+    bool hides_b;    // whether rounding may do so in some row
+    bool hides_all;  // whether it may hide the largest b, too
+    double left;     // the largest |r(i)|, with rounding
+    double extent;   // the largest terms(i)
   };
 
   // Such a part of the largest is nothing: it may be all rounding, as where a load doesn't reach. Rows as they are given can't
@@ -75,7 +76,8 @@ class solution_judge {
         left = std::max(left, magnitude(r[i]));
       }
     }
-    return {error, hidden > 0, left + 0x1p-52 * extent, extent};
+    return {error, hidden > 0, hides(limits.epsilon * extent, 0, load, negligible), left + 0x1p-52 * extent,
+            extent};
   }
 
   // By the first rule.
@@ -85,6 +87,26 @@ class solution_judge {
   bool is_better(const verdict& now, const verdict& best) const {
     return (now.error < best.error / 2 || now.error <= limits.well_solved()) &&
            !(now.left > std::max(best.left / 2, limits.well_solved() * best.extent));
+  }
+
+  // Whether rounding hardly moves an x, though it may hide some of b. The factor gave that x in so many steps, without a search,
+  // and leads from make_errors to a change with the terms `changed`. If x were all rounding, such errors would be `lost` of b or
+  // more, and lead to as much of what b does in a step.
+  bool is_steady(int64_t steps, const V* b, const V* r, const double* terms, const double* changed) const {
+    const double little = limits.lost / static_cast<double>(steps), load = largest_of(b);
+    return std::ranges::all_of(std::views::iota(int64_t{0}, n_), [&](int64_t i) {
+      return changed[i] <= little * terms[i] || !hides(rounding(r[i], terms[i]), b[i], load, only_zero);
+    });
+  }
+
+  // Puts errors of the size of rounding in the place of r. They have the signs of x: where that is all rounding, and the system
+  // symmetric, none makes up for another.
+  void make_errors(const V* x, const double* terms, V* r) const {
+    uint32_t random = 1;
+    for (int64_t i = 0; i < n_; ++i) {
+      const double size = magnitude(x[i]);
+      r[i] = (size > 0 ? x[i] / size : V(1)) * (next(random) * 0x1p-32 * rounding(r[i], terms[i]));
+    }
   }
 
   // Whether right sides that differ from op(A) x by rounding lead to the same x: its terms keep their first digit in the rows
@@ -105,8 +127,8 @@ class solution_judge {
     uint32_t random = 1;
     for (double chance = 1; chance > unlikely;) {  // that an x which is all rounding changes so little
       for (int64_t i = 0; i < n_; ++i) {
-        random = random * 1664525 + 1013904223;
-        near[i] = b[i] - r[i] + (random * 0x1p-31 - 1) * rounding(r[i], terms[i] > least ? terms[i] : 0);
+        near[i] =
+            b[i] - r[i] + (next(random) * 0x1p-31 - 1) * rounding(r[i], terms[i] > least ? terms[i] : 0);
       }
       const double* const changed = terms_of_change(near.data());
       double change = 0;
@@ -126,6 +148,8 @@ class solution_judge {
   }
 
  private:
+  static uint32_t next(uint32_t& random) { return random = random * 1664525 + 1013904223; }
+
   // What is left of a row, and what rounding x may add. The terms may be too large for a sum.
   double rounding(V rest, double terms) const {
     return magnitude(rest) + limits.epsilon * std::min(terms, std::numeric_limits<double>::max());

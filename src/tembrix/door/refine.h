@@ -9,6 +9,8 @@
 #include <limits>
 #include <optional>
 #include <type_traits>
+#include <utility>
+#include <vector>
 
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/in_core_road.h"
@@ -29,6 +31,7 @@ class refinement {
   int64_t run(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) {
     const workspace<verdict> found = needed<verdict>(columns);
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
+    pass_steady(refined + 1, columns, b, x, found.data());
     int64_t searched = 0;
     for (int64_t j = 0; j < columns; ++j) {
       if (found[j].hides_b || !judge_.is_right(found[j]))
@@ -41,6 +44,26 @@ class refinement {
  private:
   using verdict = solution_judge<V>::verdict;
 
+  // Some of the columns, one behind the other.
+  struct chosen_columns {
+    std::vector<int64_t> places;
+    workspace<V> b, x;
+  };
+  template <class Choice>
+  chosen_columns choose(int64_t columns, const V* b, const V* x, const verdict* found,
+                        const Choice& is_chosen) const {
+    std::vector<int64_t> places;
+    for (int64_t j = 0; j < columns; ++j)
+      if (is_chosen(found[j])) places.push_back(j);
+    const int64_t count = std::ssize(places);
+    chosen_columns chosen{std::move(places), needed<V>(n_ * count), needed<V>(n_ * count)};
+    for (int64_t k = 0; k < count; ++k) {
+      std::copy_n(b + chosen.places[k] * n_, n_, &chosen.b[k * n_]);
+      std::copy_n(x + chosen.places[k] * n_, n_, &chosen.x[k * n_]);
+    }
+    return chosen;
+  }
+
   // Makes the asked steps, and goes on while the error of some column halves. Each column keeps its best. Answers the steps.
   int64_t refine_columns(int64_t columns, int64_t asked_steps, const V* b, V* x, verdict* found) const {
     const workspace<V> r = needed<V>(n_ * columns);
@@ -50,19 +73,15 @@ class refinement {
       found[j] = judge_.look(b + j * n_, &r[j * n_], &terms[j * n_], judge_.only_zero);
     });
 
-    // The columns that need it, one behind the other.
-    const workspace<int64_t> open = needed<int64_t>(columns);
-    int64_t count = 0, steps = 0;
-    for (int64_t j = 0; j < columns; ++j)
-      if (asked_steps > 0 || found[j].error > judge_.limits.well_solved()) open[count++] = j;
+    const auto [open, given, trial] = choose(columns, b, x, found, [&](const verdict& known) {
+      return asked_steps > 0 || known.error > judge_.limits.well_solved();
+    });
+    const int64_t count = std::ssize(open);
     if (count == 0) return 0;
-    const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
-                       d = needed<V>(n_ * count);
-    for (int64_t k = 0; k < count; ++k) {
-      std::copy_n(b + open[k] * n_, n_, &given[k * n_]);
-      std::copy_n(x + open[k] * n_, n_, &trial[k * n_]);
+    for (int64_t k = 0; k < count; ++k)
       if (open[k] > k) std::copy_n(&r[open[k] * n_], n_, &r[k * n_]);
-    }
+    const workspace<V> d = needed<V>(n_ * count);
+    int64_t steps = 0;
     for (std::atomic<bool> halves = true; halves || steps < asked_steps; ++steps) {
       system_.solve(count, r.data(), d.data());
       std::ranges::transform(trial, d, trial.data(), std::plus());
@@ -77,6 +96,27 @@ class refinement {
       });
     }
     return steps;
+  }
+
+  // Spares columns the closer look that rounding hardly moves, though it may hide some of b: in single precision it does where a
+  // load is spread over thousands of rows. The factor gave the columns in so many steps.
+  void pass_steady(int64_t steps, int64_t columns, const V* b, const V* x, verdict* found) const {
+    const auto [open, given, steady] = choose(columns, b, x, found, [&](const verdict& known) {
+      return known.hides_b && !known.hides_all && judge_.is_right(known);
+    });
+    const int64_t count = std::ssize(open);
+    if (count == 0) return;
+    const workspace<V> r = needed<V>(n_ * count), d = needed<V>(n_ * count);
+    const workspace<double> terms = needed<double>(n_ * count), changed = needed<double>(n_ * count);
+    system_.subtract(count, given.data(), steady.data(), r.data(), terms.data());
+    for_each_column(count, n_,
+                    [&](int64_t k) { judge_.make_errors(&steady[k * n_], &terms[k * n_], &r[k * n_]); });
+    system_.solve(count, r.data(), d.data());
+    system_.subtract(count, r.data(), d.data(), steady.data(), changed.data());
+    for_each_column(count, n_, [&](int64_t k) {
+      found[open[k]].hides_b =
+          !judge_.is_steady(steps, &given[k * n_], &r[k * n_], &terms[k * n_], &changed[k * n_]);
+    });
   }
 
   // An x, and what it leaves of b in rows of size 1.
