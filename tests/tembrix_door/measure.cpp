@@ -426,6 +426,19 @@ TEST(Measure, AsksFreePartsBesideSpreadLoadsForTheirBalance) {
   }
 }
 
+// What the first tank drains stays in the next two, whatever the units of those beside them.
+TEST(Measure, AsksFreePartsBesideLargeUnitsForTheirBalance) {
+  typed_matrix<float> a(11, 5);
+  a.rows[0] = {{0, 77.F}};
+  a.rows[1] = {{0, -27.F}, {1, 50.F}, {2, -51.F}};
+  a.rows[2] = {{0, -50.F}, {1, -50.F}, {2, 51.F}};
+  a.rows[3] = {{3, 0x1p22F}, {4, -0x1p21F}};
+  a.rows[4] = {{3, -0x1p21F}, {4, 0x1p22F}};
+  door<float, std::int64_t> d(a);
+  d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = 30;
+  EXPECT_EQ(d.solve({1, 0, 0, 0x1p21F, 0.2F}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
 // Rounding in the stiff parts of a free plate can explain a whole load on the soft ones.
 TYPED_TEST(Measure, AsksSoftPartsBesideStiffOnesForTheirBalance) {
   using T = typename TypeParam::element;

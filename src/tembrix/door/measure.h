@@ -91,21 +91,21 @@ class solution_judge {
 
   // Whether rounding hardly moves an x, though it may hide some of b. The factor gave that x in so many steps, without a search,
   // and leads from make_errors to a change with the terms `changed`. If x were all rounding, such errors would be `lost` of b or
-  // more, and lead to as much of what b does in a step.
+  // more, and lead to as much of what b does in a step. Rows without a load have none to compare with.
   bool is_steady(int64_t steps, const V* b, const V* r, const double* terms, const double* changed) const {
-    const double little = limits.lost / static_cast<double>(steps), load = largest_of(b);
+    const double little = limits.lost / static_cast<double>(steps);
     return std::ranges::all_of(std::views::iota(int64_t{0}, n_), [&](int64_t i) {
-      return changed[i] <= little * terms[i] || !hides(rounding(r[i], terms[i]), b[i], load, only_zero);
+      return changed[i] <= little * terms[i] || limits.lost * magnitude(b[i]) > rounding(r[i], terms[i]);
     });
   }
 
-  // Puts errors of the size of rounding in the place of r. They have the signs of x: where that is all rounding, and the system
-  // symmetric, none makes up for another.
-  void make_errors(const V* x, const double* terms, V* r) const {
+  // Errors of the size of rounding. They have the signs of x: where that is all rounding, and the system symmetric, none makes up
+  // for another.
+  void make_errors(const V* x, const V* r, const double* terms, V* errors) const {
     uint32_t random = 1;
     for (int64_t i = 0; i < n_; ++i) {
-      const double size = magnitude(x[i]);
-      r[i] = (size > 0 ? x[i] / size : V(1)) * (next(random) * 0x1p-32 * rounding(r[i], terms[i]));
+      const double size = magnitude(x[i]), part = 0.5 + next(random) * 0x1p-33;
+      errors[i] = (size > 0 ? x[i] / size : V(1)) * (part * rounding(r[i], terms[i]));
     }
   }
 

@@ -31,7 +31,8 @@ class refinement {
   int64_t run(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) {
     const workspace<verdict> found = needed<verdict>(columns);
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
-    pass_steady(refined + 1, columns, b, x, found.data());
+    if (judge_.limits.epsilon > in_double_precision.epsilon)
+      pass_steady(refined + 1, columns, b, x, found.data());
     int64_t searched = 0;
     for (int64_t j = 0; j < columns; ++j) {
       if (found[j].hides_b || !judge_.is_right(found[j]))
@@ -98,7 +99,7 @@ class refinement {
     return steps;
   }
 
-  // Spares columns the closer look that rounding hardly moves, though it may hide some of b: in single precision it does where a
+  // Spares columns the closer look that rounding hardly moves, though it may hide some of b. In single precision it does where a
   // load is spread over thousands of rows. The factor gave the columns in so many steps.
   void pass_steady(int64_t steps, int64_t columns, const V* b, const V* x, verdict* found) const {
     const auto [open, given, steady] = choose(columns, b, x, found, [&](const verdict& known) {
@@ -106,13 +107,14 @@ class refinement {
     });
     const int64_t count = std::ssize(open);
     if (count == 0) return;
-    const workspace<V> r = needed<V>(n_ * count), d = needed<V>(n_ * count);
+    const workspace<V> r = needed<V>(n_ * count), errors = needed<V>(n_ * count), d = needed<V>(n_ * count);
     const workspace<double> terms = needed<double>(n_ * count), changed = needed<double>(n_ * count);
     system_.subtract(count, given.data(), steady.data(), r.data(), terms.data());
-    for_each_column(count, n_,
-                    [&](int64_t k) { judge_.make_errors(&steady[k * n_], &terms[k * n_], &r[k * n_]); });
-    system_.solve(count, r.data(), d.data());
-    system_.subtract(count, r.data(), d.data(), steady.data(), changed.data());
+    for_each_column(count, n_, [&](int64_t k) {
+      judge_.make_errors(&steady[k * n_], &r[k * n_], &terms[k * n_], &errors[k * n_]);
+    });
+    system_.solve(count, errors.data(), d.data());
+    system_.subtract(count, errors.data(), d.data(), steady.data(), changed.data());
     for_each_column(count, n_, [&](int64_t k) {
       found[open[k]].hides_b =
           !judge_.is_steady(steps, &given[k * n_], &r[k * n_], &terms[k * n_], &changed[k * n_]);
