@@ -100,8 +100,11 @@ class slicer {
   // Of values from one shift, relative to their size: copies must look alike.
   double precision() const { return std::min(tolerance_of(search_), closest); }
 
-  bool find(double value, double spacing, mark& found) {
-    if (!factor_.make(value, spacing)) return false;
+  // Of a shift from the values beside it.
+  double clearance() const { return 10 * rounding_; }
+
+  bool find(double value, double spacing, mark& found, double least_clearance = 0) {
+    if (!factor_.make(value, spacing, least_clearance)) return false;
     found = {factor_.shift(), factor_.values_above()};
     return true;
   }
@@ -109,7 +112,7 @@ class slicer {
   interval_answer solve_interval() {
     mark low, high;
     const double width = search_.high - search_.low;
-    if (!find(search_.low, -width, low) || !find(search_.high, width, high))
+    if (!find(search_.low, -width, low, clearance()) || !find(search_.high, width, high, clearance()))
       return interval_answer::factorisation_failed;
     search_.found = low.above - high.above;
     if (search_.found <= 0) return interval_answer::none_found;
@@ -301,20 +304,18 @@ class slicer {
     if (wanted.size() <= 0) return interval_answer::success;
     const double width = high.value - low.value,
                  largest = std::max(std::abs(low.value), std::abs(high.value));
-    const double clearance = 10 * rounding_;
-    const bool can_be_cut = width > 20 * clearance;
+    const bool can_be_cut = width > 20 * clearance();
     const bool is_tight = count > most_at_once && (!can_be_cut || width < closest * largest);
     if (is_tight) {
       const interval_answer done = solve_cluster(high, width, wanted);
       if (done != interval_answer::not_converged) return done;
     }
     // Right beside a multiple value there is no factor.
-    if (!factor_.make(middle_of(low.value, high.value), width, can_be_cut ? clearance : 0))
+    if (!factor_.make(middle_of(low.value, high.value), width, can_be_cut ? clearance() : 0))
       return is_tight ? interval_answer::factorisation_failed : solve_cluster(high, width, wanted);
     const mark middle = {factor_.shift(), factor_.values_above()};
     const int64_t smaller = std::min(low.above - middle.above, middle.above - high.above);
-    // Around 0, halves would stay wide beside their values for ever.
-    const bool is_lopsided = 10 * smaller < count && width > 0.001 * std::max(largest, 0.01 * size_);
+    const bool is_lopsided = 10 * smaller < count && width > 0.001 * largest;
     if (!can_be_cut || (count <= most_at_once && !is_lopsided)) {
       const interval_answer done = solve_slice(low, high, place, wanted);
       if (done != interval_answer::not_converged || !can_be_cut) return done;
@@ -332,7 +333,7 @@ class slicer {
     for (int64_t size = 3 * count / 2 + 20;; size += count / 4 + 10) {
       size = std::min(size, capacity);
       if (!run.reach(size)) return interval_answer::not_converged;
-      // The judge lets pass ten times as much.
+      // Ten times as much often passes the judge.
       if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) > 10 * rounding_)
         return interval_answer::not_converged;
       int64_t converged = 0, others = 0;
@@ -348,7 +349,19 @@ class slicer {
       if (others == 0 && run.krylov.start_anew() != status::success) return interval_answer::not_converged;
     }
     std::sort(&found[0], &found[count]);
-    return take(run, found, wanted.begin - place, wanted);
+    const interval_answer done = take(run, found, wanted.begin - place, wanted);
+    if (done != interval_answer::success) return done;
+    interval_search<double> slice = part_of_search(wanted);
+    return judge(matrices_, size_, slice);
+  }
+
+  interval_search<double> part_of_search(ozr::range places) const {
+    interval_search<double> part = search_;
+    part.subspace = part.found = places.size();
+    part.values += places.begin;
+    part.residuals += places.begin;
+    part.vectors += places.begin * matrices_.order();
+    return part;
   }
 
   // Finds copies of a multiple value below a mark. Each random vector has something of all, so as many as are
@@ -358,11 +371,7 @@ class slicer {
     const double distance = 10 * std::max(width, rounding_);
     if (!factor_.make(high.value + distance, distance)) return interval_answer::factorisation_failed;
     const int64_t n = matrices_.order(), m = wanted.size();
-    interval_search<double> cluster = search_;
-    cluster.subspace = cluster.found = m;
-    cluster.values += wanted.begin;
-    cluster.residuals += wanted.begin;
-    cluster.vectors += wanted.begin * n;
+    interval_search<double> cluster = part_of_search(wanted);
     double* const x = cluster.vectors;
     const workspace<double> ax(n * m), bx(matrices_.b ? n * m : 0), projected(m * m);
     if (!ax || !bx || !projected) return interval_answer::no_memory;
@@ -452,8 +461,9 @@ interval_parameters default_interval_parameters() {
 template <>
 void search_pencil(const pencil& matrices, shifted_factor* factor, interval_search<double>& search) {
   search.answer = factor ? slicer(matrices, *factor, search).run() : solve_densely(matrices, search);
-  if (search.answer == interval_answer::success)
-    keep_inside(search, matrices.order(), search.found, search.vectors);
+  if (search.answer != interval_answer::success) return;
+  keep_inside(search, matrices.order(), search.found, search.vectors);
+  if (search.found == 0) search.answer = interval_answer::none_found;
 }
 
 template <>

@@ -72,16 +72,17 @@ void expect_all_inside(int64_t side, double low, double high, bool is_pencil) {
   SCOPED_TRACE(testing::Message() << side << " x " << side << " in " << sizeof(T) << " bytes, " << low
                                   << " to " << high << (is_pencil ? ", a pencil" : ""));
   const grid<T> a(side);
+  const double rounding = 100 * std::numeric_limits<T>::epsilon();
   std::vector<double> expected;
   const auto part = [&](int64_t i) { return 2 - 2 * std::cos(i * std::numbers::pi / (side + 1)); };
   for (int64_t i = 0; i < a.n; ++i) {
     const double value = part(i / side + 1) + part(i % side + 1);
-    if (value > low && value < high) expected.push_back(value);
+    if (value > low + rounding && value < high - rounding) expected.push_back(value);
   }
   std::ranges::sort(expected);
 
   const double weight = is_pencil ? 2 : 1;
-  const int64_t room = std::ssize(expected) + 3;
+  const int64_t room = std::ssize(expected) + 8;
   const T from = static_cast<T>(low / weight), to = static_cast<T>(high / weight);
   std::vector<int64_t> ones(a.n + 1), parameters(128);
   std::iota(ones.begin(), ones.end(), 1);
@@ -100,11 +101,15 @@ void expect_all_inside(int64_t side, double low, double high, bool is_pencil) {
                             vectors.data(), &found, residuals.data(), &answer);
   }
   ASSERT_EQ(answer, 0);
-  ASSERT_EQ(found, std::ssize(expected));
-  const double rounding = 100 * std::numeric_limits<T>::epsilon();
-  for (int64_t j = 0; j < found; ++j) {
-    ASSERT_NEAR(weight * values[j], expected[j], rounding);
-    ASSERT_LT(a.residual(&vectors[j * a.n], expected[j]), rounding);
+  // Those on the ends may count or not.
+  int64_t first = 0, end = found;
+  while (first < end && weight * values[first] <= low + rounding) ++first;
+  while (first < end && weight * values[end - 1] >= high - rounding) --end;
+  ASSERT_EQ(end - first, std::ssize(expected));
+  for (int64_t j = first; j < end; ++j) {
+    const double value = expected[j - first];
+    ASSERT_NEAR(weight * values[j], value, rounding);
+    ASSERT_LT(a.residual(&vectors[j * a.n], value), rounding);
     ASSERT_LT(residuals[j], rounding);
   }
 }
@@ -118,6 +123,7 @@ TEST(EigenIntervals, HoldAllPairsAndEveryCopy) {
     expect_all_inside<float>(36, 1, 1.2, is_pencil);
     expect_all_inside<double>(70, 3.99, 4.01, is_pencil);
     expect_all_inside<float>(70, 3.99, 4.01, is_pencil);
+    expect_all_inside<double>(35, 2.707, 2.9855492039670857, is_pencil);  // up to one of its values
   }
 }
 
