@@ -212,13 +212,14 @@ class slicer {
       return interval_answer::not_converged;
     }
     // One start vector finds one copy of each value at first.
-    const interval_answer done = take_end(run);
-    census held;
-    if (done != interval_answer::success || has_all(run, beyond, held)) return done;
-    return held.count > 0 && factor_.make_beyond(run.shift(), *search_.end) &&
-                   converge(run, held, [] { return false; })
-               ? take_end(run)
-               : interval_answer::not_converged;
+    for (;;) {
+      const interval_answer done = take_end(run);
+      census held;
+      if (done != interval_answer::success || has_all(run, beyond, held)) return done;
+      if (held.count == 0 || !factor_.make_beyond(run.shift(), *search_.end) ||
+          !converge(run, held, [] { return false; }))
+        return interval_answer::not_converged;
+    }
   }
 
   // How many values lie within a distance from the shift of a run.
@@ -261,7 +262,8 @@ class slicer {
       while (converged < size && run.error(converged) <= allowed(converged)) ++converged;
       while (within < converged && run.distance(within) < held.distance) ++within;
       const int64_t last = search_.found - 1;
-      if (converged > last && (within >= held.count || run.distance(last) <= (1 + closest) * run.distance(0)))
+      if (converged > last && (within >= std::min(held.count, search_.found) ||
+                               run.distance(last) <= (1 + closest) * run.distance(0)))
         return true;
       if (is_hopeless()) return false;
       if (size < capacity) continue;
