@@ -102,19 +102,19 @@ class refinement {
   // Spares columns the closer look that rounding hardly moves, though it may hide some of b. In single precision it does where a
   // load is spread over thousands of rows. The factor gave the columns in so many steps.
   void pass_steady(int64_t steps, int64_t columns, const V* b, const V* x, verdict* found) const {
-    const auto [open, given, steady] = choose(columns, b, x, found, [&](const verdict& known) {
+    const auto [open, given, trial] = choose(columns, b, x, found, [&](const verdict& known) {
       return known.hides_b && !known.hides_all && judge_.is_right(known);
     });
     const int64_t count = std::ssize(open);
     if (count == 0) return;
     const workspace<V> r = needed<V>(n_ * count), errors = needed<V>(n_ * count), d = needed<V>(n_ * count);
     const workspace<double> terms = needed<double>(n_ * count), changed = needed<double>(n_ * count);
-    system_.subtract(count, given.data(), steady.data(), r.data(), terms.data());
+    system_.subtract(count, given.data(), trial.data(), r.data(), terms.data());
     for_each_column(count, n_, [&](int64_t k) {
-      judge_.make_errors(&steady[k * n_], &r[k * n_], &terms[k * n_], &errors[k * n_]);
+      judge_.make_errors(&trial[k * n_], &r[k * n_], &terms[k * n_], &errors[k * n_]);
     });
     system_.solve(count, errors.data(), d.data());
-    system_.subtract(count, errors.data(), d.data(), steady.data(), changed.data());
+    system_.subtract(count, errors.data(), d.data(), trial.data(), changed.data());
     for_each_column(count, n_, [&](int64_t k) {
       found[open[k]].hides_b =
           !judge_.is_steady(steps, &given[k * n_], &r[k * n_], &terms[k * n_], &changed[k * n_]);
