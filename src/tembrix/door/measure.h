@@ -95,7 +95,7 @@ class solution_judge {
   bool is_steady(int64_t steps, const V* b, const V* r, const double* terms, const double* changed) const {
     const double little = limits.lost / static_cast<double>(steps);
     return std::ranges::all_of(std::views::iota(int64_t{0}, n_), [&](int64_t i) {
-      return changed[i] <= little * terms[i] || limits.lost * magnitude(b[i]) > rounding(r[i], terms[i]);
+      return changed[i] <= little * terms[i] || !hides(rounding(r[i], terms[i]), b[i], 0, only_zero);
     });
   }
 
