@@ -406,23 +406,28 @@ TYPED_TEST(Measure, AsksFreePartsForTheirOwnBalance) {
 }
 
 // Loads that are spread over a plate have tiny elements, which rounding hides in single precision. Two free nodes beside it
-// are asked for their balance all the same, even after many steps, of which each adds to their x.
+// are asked for their balance all the same, even after many steps, of which each adds to their x, and where an earlier factor
+// on the same handle held them.
 TEST(Measure, AsksFreePartsBesideSpreadLoadsForTheirBalance) {
   constexpr int side = 9, plate = side * side;
   typed_matrix<float> a = free_grid(side, 1.F);
   a.rows[0][0] += 1;
   a.rows.push_back({{plate, 1.F}, {plate + 1, -1.F}});
   a.rows.push_back({{plate + 1, 1.F}});
+  typed_matrix<float> held = a;
+  held.rows[plate][plate] = 2;
   std::vector<float> b(plate + 2);
   for (int i = 0; i < plate; ++i) b[i] = std::sin(static_cast<float>(i));
-  b[plate] = 1e-5F;
+  b[0] = b[plate] = 1e-5F;
   for (const int steps : {0, 200}) {
-    door<float, std::int64_t> d(a);
+    door<float, std::int64_t> d(held);
     d.control[OZR_TEMBRIX_REFINEMENT_STEPS] = steps;
-    b[plate + 1] = -1e-5F;
-    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << steps;
     b[plate + 1] = 0;
-    EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << steps;
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << steps;
+    d.give(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << steps;
+    b[plate + 1] = -1e-5F;
+    EXPECT_EQ(d.solve(b), 0) << steps;
   }
 }
 

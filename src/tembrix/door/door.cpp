@@ -141,7 +141,8 @@ class solver_of final : public solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), request, call.control, residual, correction, figures);
+    return refine(problem_.order(), request, call.control, residual, correction, kept.is_firm[transposes(op)],
+                  figures);
   }
 
   problem<T, Int> problem_;

@@ -36,6 +36,9 @@ struct solution_limits {
 constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-4},
     in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-2};
 
+// Any but 0 may be the first.
+inline uint32_t next_random(uint32_t& random) { return random = random * 1664525 + 1013904223; }
+
 template <class V>
 class solution_judge {
  public:
@@ -89,26 +92,6 @@ class solution_judge {
            !(now.left > std::max(best.left / 2, limits.well_solved() * best.extent));
   }
 
-  // Whether rounding hardly moves an x, though it may hide some of b. The factor gave that x in so many steps, without a search,
-  // and leads from make_errors to a change with the terms `changed`. If x were all rounding, such errors would be `lost` of b or
-  // more, and lead to as much of what b does in a step. Rows without a load have none to compare with.
-  bool is_steady(int64_t steps, const V* b, const V* r, const double* terms, const double* changed) const {
-    const double little = limits.lost / static_cast<double>(steps);
-    return std::ranges::all_of(std::views::iota(int64_t{0}, n_), [&](int64_t i) {
-      return changed[i] <= little * terms[i] || !hides(rounding(r[i], terms[i]), b[i], 0, only_zero);
-    });
-  }
-
-  // Errors of the size of rounding. They have the signs of x: where that is all rounding, and the system symmetric, none makes up
-  // for another.
-  void make_errors(const V* x, const V* r, const double* terms, V* errors) const {
-    uint32_t random = 1;
-    for (int64_t i = 0; i < n_; ++i) {
-      const double size = magnitude(x[i]), part = 0.5 + next(random) * 0x1p-33;
-      errors[i] = (size > 0 ? x[i] / size : V(1)) * (part * rounding(r[i], terms[i]));
-    }
-  }
-
   // Whether right sides that differ from op(A) x by rounding lead to the same x: its terms keep their first digit in the rows
   // where b is hidden, or in all rows without loads. loads(i) is the largest element of b, as it was given, in row i: rounding
   // in a stiff row can explain a whole load on a soft one. terms_of_change(near) solves for such a right side, by the same
@@ -127,8 +110,8 @@ class solution_judge {
     uint32_t random = 1;
     for (double chance = 1; chance > unlikely;) {  // that an x which is all rounding changes so little
       for (int64_t i = 0; i < n_; ++i) {
-        near[i] =
-            b[i] - r[i] + (next(random) * 0x1p-31 - 1) * rounding(r[i], terms[i] > least ? terms[i] : 0);
+        near[i] = b[i] - r[i] +
+                  (next_random(random) * 0x1p-31 - 1) * rounding(r[i], terms[i] > least ? terms[i] : 0);
       }
       const double* const changed = terms_of_change(near.data());
       double change = 0;
@@ -148,8 +131,6 @@ class solution_judge {
   }
 
  private:
-  static uint32_t next(uint32_t& random) { return random = random * 1664525 + 1013904223; }
-
   // What is left of a row, and what rounding x may add. The terms may be too large for a sum.
   double rounding(V rest, double terms) const {
     return magnitude(rest) + limits.epsilon * std::min(terms, std::numeric_limits<double>::max());

@@ -1,7 +1,9 @@
 // An analysed matrix and its factors: what every road behind the front doors starts from.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "common/tembrix/factor_form.h"
@@ -27,6 +29,7 @@ struct kept_factor {
   bool ready = false;
   factor_form form{};
   pivot_words<Int> counts;
+  std::array<std::optional<bool>, 2> is_firm;   // once a solve has asked, and a transposed one
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
   workspace<T> mapped_values;     // the same scaled or by blocks, where the entry map takes them so

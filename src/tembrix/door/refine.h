@@ -9,8 +9,6 @@
 #include <limits>
 #include <optional>
 #include <type_traits>
-#include <utility>
-#include <vector>
 
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/in_core_road.h"
@@ -31,11 +29,9 @@ class refinement {
   int64_t run(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) {
     const workspace<verdict> found = needed<verdict>(columns);
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
-    if (judge_.limits.epsilon > in_double_precision.epsilon)
-      pass_steady(refined + 1, columns, b, x, found.data());
     int64_t searched = 0;
     for (int64_t j = 0; j < columns; ++j) {
-      if (found[j].hides_b || !judge_.is_right(found[j]))
+      if (!judge_.is_right(found[j]) || (found[j].hides_b && (found[j].hides_all || !is_firm())))
         searched = std::max(searched, look_closely(b + j * n_, x + j * n_, found[j], figures));
       figures.backward_error = std::max(figures.backward_error, found[j].error);
     }
@@ -44,26 +40,6 @@ class refinement {
 
  private:
   using verdict = solution_judge<V>::verdict;
-
-  // Some of the columns, one behind the other.
-  struct chosen_columns {
-    std::vector<int64_t> places;
-    workspace<V> b, x;
-  };
-  template <class Choice>
-  chosen_columns choose(int64_t columns, const V* b, const V* x, const verdict* found,
-                        const Choice& is_chosen) const {
-    std::vector<int64_t> places;
-    for (int64_t j = 0; j < columns; ++j)
-      if (is_chosen(found[j])) places.push_back(j);
-    const int64_t count = std::ssize(places);
-    chosen_columns chosen{std::move(places), needed<V>(n_ * count), needed<V>(n_ * count)};
-    for (int64_t k = 0; k < count; ++k) {
-      std::copy_n(b + chosen.places[k] * n_, n_, &chosen.b[k * n_]);
-      std::copy_n(x + chosen.places[k] * n_, n_, &chosen.x[k * n_]);
-    }
-    return chosen;
-  }
 
   // Makes the asked steps, and goes on while the error of some column halves. Each column keeps its best. Answers the steps.
   int64_t refine_columns(int64_t columns, int64_t asked_steps, const V* b, V* x, verdict* found) const {
@@ -74,15 +50,19 @@ class refinement {
       found[j] = judge_.look(b + j * n_, &r[j * n_], &terms[j * n_], judge_.only_zero);
     });
 
-    const auto [open, given, trial] = choose(columns, b, x, found, [&](const verdict& known) {
-      return asked_steps > 0 || known.error > judge_.limits.well_solved();
-    });
-    const int64_t count = std::ssize(open);
+    // The columns that need it, one behind the other.
+    const workspace<int64_t> open = needed<int64_t>(columns);
+    int64_t count = 0, steps = 0;
+    for (int64_t j = 0; j < columns; ++j)
+      if (asked_steps > 0 || found[j].error > judge_.limits.well_solved()) open[count++] = j;
     if (count == 0) return 0;
-    for (int64_t k = 0; k < count; ++k)
+    const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
+                       d = needed<V>(n_ * count);
+    for (int64_t k = 0; k < count; ++k) {
+      std::copy_n(b + open[k] * n_, n_, &given[k * n_]);
+      std::copy_n(x + open[k] * n_, n_, &trial[k * n_]);
       if (open[k] > k) std::copy_n(&r[open[k] * n_], n_, &r[k * n_]);
-    const workspace<V> d = needed<V>(n_ * count);
-    int64_t steps = 0;
+    }
     for (std::atomic<bool> halves = true; halves || steps < asked_steps; ++steps) {
       system_.solve(count, r.data(), d.data());
       std::ranges::transform(trial, d, trial.data(), std::plus());
@@ -99,28 +79,6 @@ class refinement {
     return steps;
   }
 
-  // Spares columns the closer look that rounding hardly moves, though it may hide some of b. In single precision it does where a
-  // load is spread over thousands of rows. The factor gave the columns in so many steps.
-  void pass_steady(int64_t steps, int64_t columns, const V* b, const V* x, verdict* found) const {
-    const auto [open, given, trial] = choose(columns, b, x, found, [&](const verdict& known) {
-      return known.hides_b && !known.hides_all && judge_.is_right(known);
-    });
-    const int64_t count = std::ssize(open);
-    if (count == 0) return;
-    const workspace<V> r = needed<V>(n_ * count), errors = needed<V>(n_ * count), d = needed<V>(n_ * count);
-    const workspace<double> terms = needed<double>(n_ * count), changed = needed<double>(n_ * count);
-    system_.subtract(count, given.data(), trial.data(), r.data(), terms.data());
-    for_each_column(count, n_, [&](int64_t k) {
-      judge_.make_errors(&trial[k * n_], &r[k * n_], &terms[k * n_], &errors[k * n_]);
-    });
-    system_.solve(count, errors.data(), d.data());
-    system_.subtract(count, errors.data(), d.data(), trial.data(), changed.data());
-    for_each_column(count, n_, [&](int64_t k) {
-      found[open[k]].hides_b =
-          !judge_.is_steady(steps, &given[k * n_], &r[k * n_], &terms[k * n_], &changed[k * n_]);
-    });
-  }
-
   // An x, and what it leaves of b in rows of size 1.
   struct solution {
     workspace<V> x, r;
@@ -129,6 +87,25 @@ class refinement {
 
     explicit solution(int64_t n) : x(needed<V>(n)), r(needed<V>(n)), terms(needed<double>(n)) {}
   };
+
+  // Whether every part of the system is held: rounding hides no load that strikes all rows. What it hides of a b is just small
+  // then, as some elements are wherever a load is spread over thousands of rows.
+  bool is_firm() {
+    if (system_.is_firm) return *system_.is_firm;
+    if (!even_) even_.emplace(system_);
+    const workspace<V> load = needed<V>(n_);
+    uint32_t random = 1;
+    for (V& element : load) {  // None is small, and a free part hardly ever balances them.
+      const double part = next_random(random) * 0x1p-31 - 1;
+      element = part + std::copysign(1, part);
+    }
+    const solution answer(n_);
+    even_->solve(load.data(), answer.x.data());
+    even_->subtract(load.data(), answer.x.data(), answer.r.data(), answer.terms.data());
+    const verdict found = judge_.look(load.data(), answer.r.data(), answer.terms.data(), judge_.only_zero);
+    system_.is_firm = std::isfinite(found.error) && !found.hides_b;
+    return *system_.is_firm;
+  }
 
   // Adds what there is to tell. Answers the steps.
   int64_t look_closely(const V* b, V* x, verdict& found, solution_figures& figures) {
@@ -233,10 +210,10 @@ void correct_in_single(int64_t n, int64_t columns, const in_double<T>* r, in_dou
 //   correction(count, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
 template <class T, class Int, class Residual, class Correction>
 int refine(int64_t n, const solve_request<T>& request, Int* control, const Residual& residual,
-           const Correction& correction, solution_figures& figures) {
+           const Correction& correction, std::optional<bool>& is_firm, solution_figures& figures) {
   using V = in_double<T>;
   constexpr bool is_single = !std::is_same_v<T, V>;
-  const factored_system<V> system{n, residual, [&](int64_t columns, const V* r, V* d) {
+  const factored_system<V> system{n, is_firm, residual, [&](int64_t columns, const V* r, V* d) {
                                     if constexpr (is_single)
                                       correct_in_single<T>(n, columns, r, d, correction);
                                     else

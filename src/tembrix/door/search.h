@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -20,6 +21,7 @@ namespace ozr::tembrix::door {
 template <class V>
 struct factored_system {
   int64_t order;
+  std::optional<bool>& is_firm;  // once asked; stays with the factor
   // r = b - op(A) x, and the sums of its terms' magnitudes, |b| + |op(A)| |x|
   std::function<void(int64_t columns, const V* b, const V* x, V* r, double* terms)> subtract;
   // d = op(A)^-1 r, as well as the factor can

@@ -230,6 +230,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       road_->solve(ranks_, call.factor_number, {columns, r, d, request.op});
     };
+    std::optional<bool> is_firm;
     const auto lead = [&](const auto& ask) {
       return refine(
           chosen().order(), request, call.control,
@@ -237,7 +238,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);
           },
-          figures);
+          is_firm, figures);
     };
     const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
       task == find_residual ? residual(columns, nullptr, nullptr, nullptr, nullptr)
