@@ -8,7 +8,7 @@
 // singular system without a solution leads to some v with op(A) v = 0, so large that b is lost beside its terms.
 //
 // Most columns hold both at once, or after a step of refinement, so clearly that no row need be compared with another. The
-// others get a closer look, in rows of size 1.
+// others get a closer look, in rows of size 1, unless b just has small elements in a system that is held everywhere.
 #pragma once
 
 #include <algorithm>

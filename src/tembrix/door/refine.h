@@ -79,6 +79,25 @@ class refinement {
     return steps;
   }
 
+  // Whether every part of the system is held: rounding hides nothing of a load that strikes all rows. What it hides of a b is
+  // just small then, as some elements are wherever a load is spread over thousands of rows.
+  bool is_firm() {
+    if (system_.is_firm) return *system_.is_firm;
+    if (!even_) even_.emplace(system_);
+    const workspace<V> even_load = needed<V>(n_), x = needed<V>(n_);
+    uint32_t random = 1;
+    for (V& element : even_load) {  // None is small, and free parts hardly ever balance them.
+      const double part = next_random(random) * 0x1p-31 - 1;
+      element = part + std::copysign(1, part);
+    }
+    const workspace<V> load = even_->in_given_rows(even_load.data());
+    system_.solve(1, load.data(), x.data());
+    verdict found;
+    refine_columns(1, 0, load.data(), x.data(), &found);
+    system_.is_firm = judge_.is_right(found) && !found.hides_b;
+    return *system_.is_firm;
+  }
+
   // An x, and what it leaves of b in rows of size 1.
   struct solution {
     workspace<V> x, r;
@@ -87,25 +106,6 @@ class refinement {
 
     explicit solution(int64_t n) : x(needed<V>(n)), r(needed<V>(n)), terms(needed<double>(n)) {}
   };
-
-  // Whether every part of the system is held: rounding hides no load that strikes all rows. What it hides of a b is just small
-  // then, as some elements are wherever a load is spread over thousands of rows.
-  bool is_firm() {
-    if (system_.is_firm) return *system_.is_firm;
-    if (!even_) even_.emplace(system_);
-    const workspace<V> load = needed<V>(n_);
-    uint32_t random = 1;
-    for (V& element : load) {  // None is small, and a free part hardly ever balances them.
-      const double part = next_random(random) * 0x1p-31 - 1;
-      element = part + std::copysign(1, part);
-    }
-    const solution answer(n_);
-    even_->solve(load.data(), answer.x.data());
-    even_->subtract(load.data(), answer.x.data(), answer.r.data(), answer.terms.data());
-    const verdict found = judge_.look(load.data(), answer.r.data(), answer.terms.data(), judge_.only_zero);
-    system_.is_firm = std::isfinite(found.error) && !found.hides_b;
-    return *system_.is_firm;
-  }
 
   // Adds what there is to tell. Answers the steps.
   int64_t look_closely(const V* b, V* x, verdict& found, solution_figures& figures) {

@@ -58,16 +58,15 @@ class even_system {
     std::transform(b, b + order(), sizes_.data(), made.data(), std::divides());
     return made;
   }
-
- private:
-  // Sums of magnitudes may lie beyond the range.
-  static constexpr double greatest = std::numeric_limits<double>::max();
-
   workspace<V> in_given_rows(const V* v) const {
     workspace<V> made = needed<V>(order());
     std::transform(v, v + order(), sizes_.data(), made.data(), std::multiplies());
     return made;
   }
+
+ private:
+  // Sums of magnitudes may lie beyond the range.
+  static constexpr double greatest = std::numeric_limits<double>::max();
 
   const factored_system<V>& given_;
   const workspace<double> sizes_;
