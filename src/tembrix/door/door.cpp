@@ -141,8 +141,7 @@ class solver_of final : public solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, request.op});
     };
-    return refine(problem_.order(), request, call.control, residual, correction, kept.is_firm[transposes(op)],
-                  figures);
+    return refine(problem_.order(), request, call.control, residual, correction, kept.is_firm, figures);
   }
 
   problem<T, Int> problem_;

@@ -23,13 +23,16 @@ struct pivot_words {
 template <class T>
 inline constexpr real_of<T> rounding_left = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
 
+// Whether a system is held everywhere, once a solve has asked; transposed ones ask for themselves.
+using firmness = std::array<std::optional<bool>, 2>;
+
 // What a handle keeps for one factor number.
 template <class T, class Int>
 struct kept_factor {
   bool ready = false;
   factor_form form{};
   pivot_words<Int> counts;
-  std::array<std::optional<bool>, 2> is_firm;   // once a solve has asked, and a transposed one
+  firmness is_firm;
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
   workspace<T> mapped_values;     // the same scaled or by blocks, where the entry map takes them so

@@ -208,12 +208,14 @@ void correct_in_single(int64_t n, int64_t columns, const in_double<T>* r, in_dou
 // Answers the error word.
 //   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns in double precision, and its terms
 //   correction(count, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
+//   is_firm                           stays with the factor
 template <class T, class Int, class Residual, class Correction>
 int refine(int64_t n, const solve_request<T>& request, Int* control, const Residual& residual,
-           const Correction& correction, std::optional<bool>& is_firm, solution_figures& figures) {
+           const Correction& correction, firmness& is_firm, solution_figures& figures) {
   using V = in_double<T>;
   constexpr bool is_single = !std::is_same_v<T, V>;
-  const factored_system<V> system{n, is_firm, residual, [&](int64_t columns, const V* r, V* d) {
+  const factored_system<V> system{n, is_firm[transposes(matrix_operation(request.op))], residual,
+                                  [&](int64_t columns, const V* r, V* d) {
                                     if constexpr (is_single)
                                       correct_in_single<T>(n, columns, r, d, correction);
                                     else

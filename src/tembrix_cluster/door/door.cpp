@@ -151,13 +151,13 @@ template <class T, class Int>
 class cluster_solver_of final : public cluster_solver<Int> {
  public:
   cluster_solver_of(communicator own, const checked_input& input)
-      : ranks_(std::move(own)), input_(input), counts_(input.chosen.factors_kept) {}
+      : ranks_(std::move(own)), input_(input), factors_(input.chosen.factors_kept) {}
 
   void check(const communicator& callers, const door_call<Int>& call) const override {
     call.require(callers.rank() == ranks_.rank() && callers.size() == ranks_.size(),
                  "communicator isn't that of the analysis");
     check_call(ranks_, call, chosen(), input_.entries);
-    call.require(call.steps().factorise || counts_[call.factor_number - 1],
+    call.require(call.steps().factorise || factors_[call.factor_number - 1],
                  "factor_number: this one has no factor");
   }
 
@@ -170,12 +170,12 @@ class cluster_solver_of final : public cluster_solver<Int> {
   }
 
   int factorise(const door_call<Int>& call) override {
-    std::optional<pivot_counts>& kept = counts_[call.factor_number - 1];
+    std::optional<known_factor>& kept = factors_[call.factor_number - 1];
     kept.reset();
     pivot_counts counts = road_->factorise(ranks_, call);
     ranks_.broadcast(&counts.replaced, sizeof counts / sizeof counts.replaced);
     all_arrived(ranks_);
-    kept = counts;
+    kept = {counts};
     report_pivots(chosen(), counts, call.control);
     return chosen().schur_mode != 0 ? unmeasured(counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
@@ -204,7 +204,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
                                    call.partial_mode(chosen())};
     road_->solve(ranks_, call.factor_number, request);
     const int error = request.is_whole() ? refine_together(call, request, figures)
-                                         : unmeasured(counts_[call.factor_number - 1]->replaced);
+                                         : unmeasured(factors_[call.factor_number - 1]->counts.replaced);
 
     if (form == distribution::x_by_rows) hand_out(call, rows, request.x);
     if (form == distribution::x_everywhere) ranks_.broadcast(x, values);
@@ -215,6 +215,11 @@ class cluster_solver_of final : public cluster_solver<Int> {
   }
 
  private:
+  struct known_factor {
+    pivot_counts counts;
+    firmness is_firm{};  // on the root
+  };
+
   const settings& chosen() const { return input_.chosen; }
 
   int refine_together(const door_call<Int>& call, const solve_request<T>& request,
@@ -230,7 +235,6 @@ class cluster_solver_of final : public cluster_solver<Int> {
     const auto correction = [&](int64_t columns, const T* r, T* d) {
       road_->solve(ranks_, call.factor_number, {columns, r, d, request.op});
     };
-    std::optional<bool> is_firm;
     const auto lead = [&](const auto& ask) {
       return refine(
           chosen().order(), request, call.control,
@@ -238,7 +242,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
           [&](int64_t columns, auto... arrays) {
             ask(find_correction, columns), correction(columns, arrays...);
           },
-          is_firm, figures);
+          factors_[call.factor_number - 1]->is_firm, figures);
     };
     const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
       task == find_residual ? residual(columns, nullptr, nullptr, nullptr, nullptr)
@@ -268,7 +272,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
   const communicator ranks_;
   const checked_input input_;
   std::unique_ptr<cluster_road<T, Int>> road_;
-  std::vector<std::optional<pivot_counts>> counts_;  // of each number that has a factor
+  std::vector<std::optional<known_factor>> factors_;  // of each number that has one
 };
 
 template <class Int>
