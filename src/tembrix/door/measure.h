@@ -99,7 +99,7 @@ class solution_judge {
   template <class Change>
   bool leads_back(const V* b, const V* loads, const V* r, const double* terms, double extent,
                   const Change& terms_of_change) const {
-    constexpr double first_digit = 0.1, unlikely = 1e-4;
+    constexpr double first_digit = 0.1, unlikely = 1e-6;
     const double largest = largest_of(b), least = nothing * extent;  // Terms were raised to that.
     const auto counts = [&](int64_t i) {
       return terms[i] > least && (!loads || hides(rounding(r[i], terms[i]), b[i],
