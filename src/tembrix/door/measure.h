@@ -36,8 +36,11 @@ struct solution_limits {
 constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-4},
     in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-2};
 
-// Any but 0 may be the first.
-inline uint32_t next_random(uint32_t& random) { return random = random * 1664525 + 1013904223; }
+// The next of some random numbers from -1 to 1, the same on every machine.
+inline double next_random(uint32_t& state) {
+  state = state * 1664525 + 1013904223;
+  return state * 0x1p-31 - 1;
+}
 
 template <class V>
 class solution_judge {
@@ -110,8 +113,7 @@ class solution_judge {
     uint32_t random = 1;
     for (double chance = 1; chance > unlikely;) {  // that an x which is all rounding changes so little
       for (int64_t i = 0; i < n_; ++i) {
-        near[i] = b[i] - r[i] +
-                  (next_random(random) * 0x1p-31 - 1) * rounding(r[i], terms[i] > least ? terms[i] : 0);
+        near[i] = b[i] - r[i] + next_random(random) * rounding(r[i], terms[i] > least ? terms[i] : 0);
       }
       const double* const changed = terms_of_change(near.data());
       double change = 0;

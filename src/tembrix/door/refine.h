@@ -87,7 +87,7 @@ class refinement {
     const workspace<V> even_load = needed<V>(n_), x = needed<V>(n_);
     uint32_t random = 1;
     for (V& element : even_load) {  // None is small, and free parts hardly ever balance them.
-      const double part = next_random(random) * 0x1p-31 - 1;
+      const double part = next_random(random);
       element = part + std::copysign(1, part);
     }
     const workspace<V> load = even_->in_given_rows(even_load.data());
