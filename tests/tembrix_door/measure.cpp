@@ -444,6 +444,41 @@ TEST(Measure, AsksFreePartsBesideLargeUnitsForTheirBalance) {
   EXPECT_EQ(d.solve({1, 0, 0, 0x1p21F, 0.2F}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// Amplifiers in a row, where a load would outgrow all else, but none is. Two free nodes beside them are asked for their balance.
+TEST(Measure, AsksFreePartsBesideAmplifiersForTheirBalance) {
+  constexpr int amplifiers = 8, held = amplifiers, free = held + 1;
+  for (const float gain : {1e2F, 1e4F}) {
+    typed_matrix<float> a(11, free + 2);
+    for (int i = 0; i < free; ++i) a.rows[i][i] = 1;
+    for (int i = 1; i < amplifiers; ++i) a.rows[i][i - 1] = -gain;
+    a.rows[free] = {{free, 3.F}, {free + 1, -3.F}};
+    a.rows[free + 1] = {{free, -3.F}, {free + 1, 3.F}};
+    std::vector<float> b(free + 2);
+    b[held] = 1, b[free] = 1e-4F;
+    door<float, std::int64_t> d(a);
+    d.control[OZR_TEMBRIX_MATCHING] = 1;
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << gain;
+    b[free + 1] = -1e-4F;
+    EXPECT_EQ(d.solve(b), 0) << gain;
+  }
+}
+
+// Conductances and two voltage sources, one of which grounds the first node. Their currents are so large that rounding hides
+// the rest of b, yet the circuit is held.
+TEST(Measure, AcceptsLargeCurrentsBesideSmallLoads) {
+  constexpr float wire = 0x1p20F, bar = 0x1p33F;
+  typed_matrix<float> a(-2, 7);
+  a.rows[0] = {{0, wire}, {1, -wire}, {6, 1.F}};
+  a.rows[1] = {{1, bar + 3 * wire}, {2, -bar}, {3, -wire}, {4, -wire}, {5, -1.F}};
+  a.rows[2] = {{2, bar}};
+  a.rows[3] = {{3, wire}, {5, 1.F}};
+  a.rows[4] = {{4, wire}};
+  door<float, std::int64_t> d(a);
+  EXPECT_EQ(d.solve({2, 1, 1, 1, 3, -2, 0}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_NEAR(d.x[3], -2, 1e-4);
+  EXPECT_NEAR(d.x[6], 8, 1e-2);
+}
+
 // Rounding in the stiff parts of a free plate can explain a whole load on the soft ones.
 TYPED_TEST(Measure, AsksSoftPartsBesideStiffOnesForTheirBalance) {
   using T = typename TypeParam::element;

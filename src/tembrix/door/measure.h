@@ -98,17 +98,19 @@ class solution_judge {
   // Whether right sides that differ from op(A) x by rounding lead to the same x: its terms keep their first digit in the rows
   // where b is hidden, or in all rows without loads. loads(i) is the largest element of b, as it was given, in row i: rounding
   // in a stiff row can explain a whole load on a soft one. terms_of_change(near) solves for such a right side, by the same
-  // means as for b, and answers the terms in which its solution differs from x.
-  template <class Change>
+  // means as for b, and answers the terms in which its solution differs from x; is_known() may spare that.
+  template <class Known, class Change>
   bool leads_back(const V* b, const V* loads, const V* r, const double* terms, double extent,
-                  const Change& terms_of_change) const {
-    constexpr double first_digit = 0.1, unlikely = 1e-6;
+                  const Known& is_known, const Change& terms_of_change) const {
+    constexpr double unlikely = 1e-6;
+    // Without loads x stands for those of other right sides, or hides its own: that takes half a digit more.
+    const double first_digit = loads ? 0.1 : 0.03;
     const double largest = largest_of(b), least = nothing * extent;  // Terms were raised to that.
     const auto counts = [&](int64_t i) {
       return terms[i] > least && (!loads || hides(rounding(r[i], terms[i]), b[i],
                                                   std::min(largest, magnitude(loads[i])), nothing));
     };
-    if (std::ranges::none_of(std::views::iota(int64_t{0}, n_), counts)) return true;
+    if (std::ranges::none_of(std::views::iota(int64_t{0}, n_), counts) || is_known()) return true;
     const workspace<V> near = needed<V>(n_);
     uint32_t random = 1;
     for (double chance = 1; chance > unlikely;) {  // that an x which is all rounding changes so little

@@ -31,7 +31,7 @@ class refinement {
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
     int64_t searched = 0;
     for (int64_t j = 0; j < columns; ++j) {
-      if (!judge_.is_right(found[j]) || (found[j].hides_b && (found[j].hides_all || !is_firm())))
+      if (!judge_.is_right(found[j]) || (found[j].hides_b && !hides_little(found[j])))
         searched = std::max(searched, look_closely(b + j * n_, x + j * n_, found[j], figures));
       figures.backward_error = std::max(figures.backward_error, found[j].error);
     }
@@ -79,22 +79,30 @@ class refinement {
     return steps;
   }
 
-  // Whether every part of the system is held: rounding hides nothing of a load that strikes all rows. What it hides of a b is
-  // just small then, as some elements are wherever a load is spread over thousands of rows.
+  // Whether what rounding hides of a b is just small, as some elements are wherever a load is spread over thousands of rows.
+  bool hides_little(const verdict& found) { return !found.hides_all && is_firm(); }
+
+  // Whether every part of the system is held: a load that strikes all rows has an x, by both rules.
   bool is_firm() {
     if (system_.is_firm) return *system_.is_firm;
     if (!even_) even_.emplace(system_);
-    const workspace<V> even_load = needed<V>(n_), x = needed<V>(n_);
+    const workspace<V> even_load = needed<V>(n_);
     uint32_t random = 1;
     for (V& element : even_load) {  // None is small, and free parts hardly ever balance them.
       const double part = next_random(random);
       element = part + std::copysign(1, part);
     }
     const workspace<V> load = even_->in_given_rows(even_load.data());
-    system_.solve(1, load.data(), x.data());
-    verdict found;
-    refine_columns(1, 0, load.data(), x.data(), &found);
-    system_.is_firm = judge_.is_right(found) && !found.hides_b;
+    solution held(n_);
+    system_.solve(1, load.data(), held.x.data());
+    refine_columns(1, 0, load.data(), held.x.data(), &held.found);
+    system_.is_firm = judge_.is_right(held.found) && !held.found.hides_b;
+    if (!*system_.is_firm) {
+      measure(even_load.data(), held);
+      const bool counts_all_rows = judge_.nothing * held.found.extent < 1;
+      system_.is_firm =
+          judge_.is_right(held.found) && counts_all_rows && leads_back(even_load.data(), nullptr, held);
+    }
     return *system_.is_firm;
   }
 
@@ -106,6 +114,10 @@ class refinement {
 
     explicit solution(int64_t n) : x(needed<V>(n)), r(needed<V>(n)), terms(needed<double>(n)) {}
   };
+  void measure(const V* b, solution& given) const {
+    even_->subtract(b, given.x.data(), given.r.data(), given.terms.data());
+    given.found = judge_.look(b, given.r.data(), given.terms.data(), judge_.nothing);
+  }
 
   // Adds what there is to tell. Answers the steps.
   int64_t look_closely(const V* b, V* x, verdict& found, solution_figures& figures) {
@@ -129,8 +141,7 @@ class refinement {
   // have led to an x that hides every error. The only solution may be so large that it hides b: that goes to `huge`. Answers
   // the steps.
   int64_t search(const V* b, solution& best, solution& huge) const {
-    even_->subtract(b, best.x.data(), best.r.data(), best.terms.data());
-    best.found = judge_.look(b, best.r.data(), best.terms.data(), judge_.nothing);
+    measure(b, best);
     huge.found.error = std::numeric_limits<double>::infinity();
     const auto is_over = [&](const V* x, const V* r, double* terms) {
       const verdict now = judge_.look(b, r, terms, judge_.nothing);
@@ -162,7 +173,8 @@ class refinement {
   }
 
   // By the second rule.
-  bool leads_back(const V* b, const V* loads, const solution& given) const {
+  bool leads_back(const V* b, const V* loads, const solution& given) {
+    const auto is_known = [&] { return loads && hides_little(given.found); };
     const workspace<V> zeros = needed<V>(n_, V(0));
     solution best(n_), huge(n_);
     const auto terms_of_change = [&](const V* near) {
@@ -173,7 +185,7 @@ class refinement {
       even_->subtract(zeros.data(), other.x.data(), other.r.data(), other.terms.data());
       return other.terms.data();
     };
-    return judge_.leads_back(b, loads, given.r.data(), given.terms.data(), given.found.extent,
+    return judge_.leads_back(b, loads, given.r.data(), given.terms.data(), given.found.extent, is_known,
                              terms_of_change);
   }
 
