@@ -95,16 +95,17 @@ class solution_judge {
            !(now.left > std::max(best.left / 2, limits.well_solved() * best.extent));
   }
 
-  // Whether right sides that differ from op(A) x by rounding lead to the same x: its terms keep their first digit in the rows
-  // where b is hidden, or in all rows without loads. loads(i) is the largest element of b, as it was given, in row i: rounding
-  // in a stiff row can explain a whole load on a soft one. terms_of_change(near) solves for such a right side, by the same
-  // means as for b, and answers the terms in which its solution differs from x; is_known() may spare that.
+  // Rounding may change x by less.
+  static constexpr double first_digit = 0.1;
+
+  // Whether right sides that differ from op(A) x by rounding lead to the same x: at most such a part of its terms changes in the
+  // rows where b is hidden, or in all rows without loads. loads(i) is the largest element of b, as it was given, in row i:
+  // rounding in a stiff row can explain a whole load on a soft one. terms_of_change(near) solves for such a right side, by the
+  // same means as for b, and answers the terms in which its solution differs from x; is_known() may spare that.
   template <class Known, class Change>
-  bool leads_back(const V* b, const V* loads, const V* r, const double* terms, double extent,
+  bool leads_back(const V* b, const V* loads, double part, const V* r, const double* terms, double extent,
                   const Known& is_known, const Change& terms_of_change) const {
     constexpr double unlikely = 1e-6;
-    // Without loads x stands for those of other right sides, or hides its own: that takes half a digit more.
-    const double first_digit = loads ? 0.1 : 0.03;
     const double largest = largest_of(b), least = nothing * extent;  // Terms were raised to that.
     const auto counts = [&](int64_t i) {
       return terms[i] > least && (!loads || hides(rounding(r[i], terms[i]), b[i],
@@ -121,7 +122,7 @@ class solution_judge {
       double change = 0;
       for (int64_t i = 0; i < n_; ++i) {
         if (!counts(i)) continue;
-        if (!(changed[i] <= first_digit * terms[i])) return false;
+        if (!(changed[i] <= part * terms[i])) return false;
         change = std::max(change, changed[i] / terms[i]);
       }
       chance *= change;

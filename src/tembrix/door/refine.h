@@ -79,33 +79,6 @@ class refinement {
     return steps;
   }
 
-  // Whether what rounding hides of a b is just small, as some elements are wherever a load is spread over thousands of rows.
-  bool hides_little(const verdict& found) { return !found.hides_all && is_firm(); }
-
-  // Whether every part of the system is held: a load that strikes all rows has an x, by both rules.
-  bool is_firm() {
-    if (system_.is_firm) return *system_.is_firm;
-    if (!even_) even_.emplace(system_);
-    const workspace<V> even_load = needed<V>(n_);
-    uint32_t random = 1;
-    for (V& element : even_load) {  // None is small, and free parts hardly ever balance them.
-      const double part = next_random(random);
-      element = part + std::copysign(1, part);
-    }
-    const workspace<V> load = even_->in_given_rows(even_load.data());
-    solution held(n_);
-    system_.solve(1, load.data(), held.x.data());
-    refine_columns(1, 0, load.data(), held.x.data(), &held.found);
-    system_.is_firm = judge_.is_right(held.found) && !held.found.hides_b;
-    if (!*system_.is_firm) {
-      measure(even_load.data(), held);
-      const bool counts_all_rows = judge_.nothing * held.found.extent < 1;
-      system_.is_firm =
-          judge_.is_right(held.found) && counts_all_rows && leads_back(even_load.data(), nullptr, held);
-    }
-    return *system_.is_firm;
-  }
-
   // An x, and what it leaves of b in rows of size 1.
   struct solution {
     workspace<V> x, r;
@@ -128,8 +101,8 @@ class refinement {
     const int64_t steps = search(even_b.data(), best, huge);
     if (judge_.is_right(best.found)) {
       const workspace<V> loads = even_->in_even_rows(needed<V>(n_, V(judge_.largest_of(b))).data());
-      figures.is_determined &= leads_back(even_b.data(), loads.data(), best);
-    } else if (judge_.is_right(huge.found) && leads_back(even_b.data(), nullptr, huge)) {
+      figures.is_determined &= leads_back(even_b.data(), loads.data(), judge_.first_digit, best);
+    } else if (judge_.is_right(huge.found) && leads_back(even_b.data(), nullptr, judge_.first_digit, huge)) {
       best = std::move(huge);
     }
     std::ranges::copy(best.x, x);
@@ -173,7 +146,7 @@ class refinement {
   }
 
   // By the second rule.
-  bool leads_back(const V* b, const V* loads, const solution& given) {
+  bool leads_back(const V* b, const V* loads, double part, const solution& given) {
     const auto is_known = [&] { return loads && hides_little(given.found); };
     const workspace<V> zeros = needed<V>(n_, V(0));
     solution best(n_), huge(n_);
@@ -185,8 +158,36 @@ class refinement {
       even_->subtract(zeros.data(), other.x.data(), other.r.data(), other.terms.data());
       return other.terms.data();
     };
-    return judge_.leads_back(b, loads, given.r.data(), given.terms.data(), given.found.extent, is_known,
+    return judge_.leads_back(b, loads, part, given.r.data(), given.terms.data(), given.found.extent, is_known,
                              terms_of_change);
+  }
+
+  // Whether what rounding hides of a b is just small, as some elements are wherever a load is spread over thousands of rows.
+  bool hides_little(const verdict& found) { return !found.hides_all && is_firm(); }
+
+  // Whether every part of the system is held: a load that strikes all rows has an x, by both rules.
+  bool is_firm() {
+    if (system_.is_firm) return *system_.is_firm;
+    if (!even_) even_.emplace(system_);
+    const workspace<V> even_load = needed<V>(n_);
+    uint32_t random = 1;
+    for (V& element : even_load) {  // None is small, and free parts hardly ever balance them.
+      const double part = next_random(random);
+      element = part + std::copysign(1, part);
+    }
+    const workspace<V> load = even_->in_given_rows(even_load.data());
+    solution held(n_);
+    system_.solve(1, load.data(), held.x.data());
+    refine_columns(1, 0, load.data(), held.x.data(), &held.found);
+    system_.is_firm = judge_.is_right(held.found) && !held.found.hides_b;
+    if (!*system_.is_firm) {
+      measure(even_load.data(), held);
+      // Every row must count, and its terms are 1 or more. This x speaks for those of other loads, so it may change less.
+      const bool counts_all_rows = judge_.nothing * held.found.extent < 1;
+      system_.is_firm = judge_.is_right(held.found) && counts_all_rows &&
+                        leads_back(even_load.data(), nullptr, judge_.first_digit / 3, held);
+    }
+    return *system_.is_firm;
   }
 
   const factored_system<V>& system_;
