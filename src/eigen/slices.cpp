@@ -150,8 +150,8 @@ class slicer {
   interval_answer solve_by_one_shift() {
     // A value of a third of their size isn't drowned by one next to the shift.
     const double near = 0.3 * size_ * std::numeric_limits<double>::epsilon() / precision();
-    // Most matrices have no negative eigenvalue.
-    place at = {0, !is_low() ? 2 * matrices_.norm() : adds_up_to_zero() ? near : 0, 0};
+    // Most matrices have no negative eigenvalue, and none of A lies beyond its norm.
+    place at = {0, !is_low() ? matrices_.norm() + near : adds_up_to_zero() ? near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
         at.distance = at.surely_beyond > 0 ? std::sqrt(at.distance * at.surely_beyond)
@@ -249,9 +249,10 @@ class slicer {
   // are wanted.
   template <class Hopeless>
   bool converge(inverse_run& run, const census& held, const Hopeless& is_hopeless) {
+    const bool is_absolute = search_.parameters[interval_parameters::absolute_residuals] != 0;
     const auto allowed = [&](int64_t i) {
-      const double part = precision() / 10;
-      return std::min(part * run.distance(i), std::max(part * std::abs(run.value(i)), rounding_));
+      const double part = precision() / 10, size = is_absolute ? 1 : std::abs(run.value(i));
+      return std::min(part * run.distance(i), std::max(part * size, rounding_));
     };
     const int64_t capacity = run.krylov.capacity();
     int64_t converged_before = -1;
@@ -306,7 +307,7 @@ class slicer {
     if (wanted.size() <= 0) return interval_answer::success;
     const double width = high.value - low.value,
                  largest = std::max(std::abs(low.value), std::abs(high.value));
-    const bool can_be_cut = width > 20 * clearance();
+    const bool can_be_cut = width > 200 * rounding_at(largest);
     const bool is_tight = count > most_at_once && (!can_be_cut || width < closest * largest);
     if (is_tight) {
       const interval_answer done = solve_cluster(high, width, wanted);
@@ -329,6 +330,7 @@ class slicer {
   // By the present factor.
   interval_answer solve_slice(const mark& low, const mark& high, int64_t place, ozr::range wanted) {
     const int64_t count = low.above - high.above, capacity = std::min(matrices_.order(), 4 * count + 60);
+    const double largest = std::max(std::abs(low.value), std::abs(high.value));
     inverse_run run(matrices_, factor_, capacity, spectrum_end::smallest);
     found_values found(capacity);
     if (!run || !found) return interval_answer::no_memory;
@@ -336,7 +338,8 @@ class slicer {
       size = std::min(size, capacity);
       if (!run.reach(size)) return interval_answer::not_converged;
       // Ten times as much often passes the judge.
-      if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) > 10 * rounding_)
+      if (run.rounding(std::max(high.value - factor_.shift(), factor_.shift() - low.value)) >
+          10 * rounding_at(largest))
         return interval_answer::not_converged;
       int64_t converged = 0, others = 0;
       for (int64_t i = 0; i < size; ++i) {

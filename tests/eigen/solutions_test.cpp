@@ -430,6 +430,19 @@ TEST(EigenPenalties, LeaveSmallValuesAsTheyAre) {
   }
 }
 
+// In small units no residual is as small as is asked for. Those of rounding errors pass.
+TEST(EigenPenalties, LeaveAbsoluteResidualsAtRoundingLevel) {
+  const model plate = plate_model(14, 14);
+  const problem posed = {model_of(196, 196, [&](auto i, auto j) {
+    return 1e3 * (plate(i, j) + (i == j && i < 14 ? 1e8 : 0));  // one edge is held
+  })};
+  std::vector<double> values = posed.eigenvalues();
+  values.resize(20);
+  const answer got = solve(posed, {.which = "S", .wanted = 20, .absolute = 1});
+  ASSERT_EQ(got.status, 0);
+  EXPECT_TRUE(close(got.values, values, 1e-3));
+}
+
 // The reciprocals of its values are the smallest ones of the other order, and B is next to singular.
 TEST(EigenPencil, FindsTheLargestValuesOfAnInverse) {
   const model plate = plate_model(30, 28), mass = diagonal_model(840, [](auto) { return 2; });
