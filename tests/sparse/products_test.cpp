@@ -206,6 +206,31 @@ TYPED_TEST(Products, DontDependOnTheBudget) {
   }
 }
 
+// Long enough for several threads.
+TEST(LongDotProducts, DontDependOnTheBudget) {
+  constexpr std::int32_t n = 200000;
+  std::vector<std::int32_t> start(n + 1), columns(n);
+  std::iota(start.begin(), start.end(), 0);
+  std::iota(columns.begin(), columns.end(), 0);
+  std::vector<double> values(n, 2), y(n);
+  const std::vector<double> x = random_numbers<double>(n, 1);
+  ozr_sparse_matrix_i4* matrix = nullptr;
+  ASSERT_EQ(ozr_sparse_d_create_csr_i4(&matrix, 0, n, n, start.data(), start.data() + 1, columns.data(),
+                                       values.data()),
+            0);
+  const double exact = 2 * std::inner_product(x.begin(), x.end(), x.begin(), 0.0L);
+  std::set<double> found;
+  for (const int budget : budgets) {
+    const budget_scope scope(budget);
+    double d = 0;
+    ASSERT_EQ(ozr_sparse_d_dotmv_i4(OZR_SPARSE_PLAIN, 1, matrix, general, x.data(), 0, y.data(), &d), 0);
+    EXPECT_NEAR(d, exact, 1e-12 * exact);
+    found.insert(d);
+  }
+  EXPECT_EQ(found.size(), 1u);
+  EXPECT_EQ(ozr_sparse_destroy_i4(matrix), 0);
+}
+
 // A matrix without lines still has an output when it is transposed: beta applies to it.
 TEST(ProductsWithoutLines, ApplyBeta) {
   using call = calls<double, std::int64_t>;

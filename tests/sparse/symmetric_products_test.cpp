@@ -212,7 +212,7 @@ TYPED_TEST(SymmetricProducts, TransposedIntoDenseResultsNeedNoMemory) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
   constexpr std::int64_t n = 23;
-  dense<T> a = random_matrix<T>(3000, n, 5, 1);  // enough for several threads
+  dense<T> a = random_matrix<T>(3000, n, 20, 1);  // enough for several threads
   held_matrix<T, I> held(a, {.base = 1});
   const ozr_core::allocation_watch watch;
   for (const std::int32_t op : {OZR_SPARSE_TRANSPOSED, OZR_SPARSE_CONJ_TRANSPOSED}) {

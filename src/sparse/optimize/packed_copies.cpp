@@ -197,12 +197,12 @@ sampled_times look_at_groups(const source<T, I>& from) {
 // processor remembers, and they differ in length.
 template <class T, class I>
 work_time row_time(const source<T, I>& from) {
-  constexpr std::int64_t remembered_rows = 16384, guess_cost = 20;  // in entries
+  constexpr std::int64_t remembered_rows = 16384, guess_cost = 20;  // in real entries, whatever the type
   const std::int64_t rows = from.rows.lines;
   std::int64_t changes = 0;
   for (std::int64_t row = 1; row < rows && rows > remembered_rows * thread_budget(); ++row)
     changes += from.rows.length(row) != from.rows.length(row - 1);
-  return lines_time<T>(rows, from.rows.total() + guess_cost * changes);
+  return lines_time<T>(rows, from.rows.total()) + lines_time(0, guess_cost * changes);
 }
 
 // Weighs what announced products take as they are against what they take with a copy.
