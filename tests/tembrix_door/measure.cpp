@@ -196,18 +196,66 @@ TEST(Measure, SolvesWhereMostUnknownsAreZero) {
   }
 }
 
-// Without a solution, x could only be so large that b is lost beside it. And the search must not go on in vain.
-TEST(Measure, RefusesRightSidesThatNoSolutionHas) {
-  real_matrix twice(11, 2), square(-2, 4);
-  twice.rows = {{{0, -6.}, {1, 7.}}, {{0, -6.}, {1, 7.}}};
+// Two rows that say the same, a square of conductances and a hub with a thousand without a ground, two flows between two nodes
+// late in an optimisation, and a larger system with a row and a column given twice. An x that is so large that b is lost beside it
+// must not pass for a solution, nor must the search go on in vain.
+TEST(Measure, SucceedsWhereXGivesTheRightSideAgain) {
+  constexpr int spokes = 1000;
+  real_matrix same(11, 2), square(-2, 4), hub(-2, spokes + 1), flows(-2, 4), twice(11, 10);
+  same.rows = {{{0, -6.}, {1, 7.}}, {{0, -6.}, {1, 7.}}};
   for (int i = 0; i < 4; ++i) square.set(i, i, 2);
   for (const auto& [i, j] : {std::pair{0, 1}, {0, 2}, {1, 3}, {2, 3}}) square.set(i, j, -1);
+  hub.set(0, 0, spokes);
+  for (int i = 1; i <= spokes; ++i) hub.set(i, i, 1), hub.set(0, i, -1);
+  std::vector<double> current(spokes + 1);
+  current[spokes / 2] = 1;
+  flows.set(0, 0, 2.2e-6), flows.set(1, 1, 4.7e-6);
+  for (const int i : {0, 1}) flows.set(i, 2, 1), flows.set(i, 3, -1);
+  twice.rows = {{{4, -1.}},
+                {{1, -3.}},
+                {{2, -1.}, {7, 2.}},
+                {{1, -2.}, {3, 2.}},
+                {{1, -3.}, {5, -2.}},
+                {{0, 1.}},
+                {{0, 2.}, {4, -1.}, {7, -3.}, {8, 2.}, {9, 2.}},
+                {{1, -2.}, {8, -1.}, {9, -1.}},
+                {{2, -1.}, {6, -2.}},
+                {{2, -1.}, {6, -2.}}};
   for (const int aids : {0, 1}) {
-    for (const auto& [a, b] : {std::pair{twice, std::vector{1., 5.}}, {square, {1., 0., 0., 0.}}}) {
+    for (const auto& [a, b] : {std::pair{same, std::vector{1., 5.}},
+                               {square, {1., 0., 0., 0.}},
+                               {hub, current},
+                               {flows, {0.003, 0.004, 1e-9, -1e-9}},
+                               {twice, twice.times(std::vector<double>(10, 1))}}) {
       real_door d(a);
       d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
-      EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+      const bool succeeds = d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) == 0;
+      EXPECT_EQ(succeeds, bool(close(a.times(d.x), b, 1e-6))) << a.order() << " unknowns, aids " << aids;
       EXPECT_LT(d.control[OZR_TEMBRIX_STEPS_MADE], 10);
+    }
+  }
+}
+
+// Nothing fixes the level of the pressure in a closed box, so its loads must balance, but for the rounding of the larger
+// numbers that they are differences of.
+TYPED_TEST(Measure, AsksClosedBoxesForBalanceUpToRounding) {
+  using T = typename TypeParam::element;
+  constexpr int side = 30, n = side * side;
+  constexpr bool is_double = sizeof(real_of<T>) == 8;
+  const typed_matrix<T> grid = free_grid<T>(side, T(1));
+  const std::vector<T> random = random_numbers<T>(n, 1);
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> box(type, n);
+    box.rows = grid.rows;
+    const std::vector<T> balanced = box.times(random);
+    door<T, typename TypeParam::integer> d(box);
+    ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+    for (const auto& [surplus, status] :
+         {std::pair{is_double ? 1e-10 : 1e-6, 0}, {is_double ? 1e-5 : 1e-2, OZR_TEMBRIX_NOT_ACCURATE}}) {
+      std::vector<T> b = balanced;
+      for (T& load : b) load += T(surplus);
+      EXPECT_EQ(d.solve(b), status) << "type " << type << ", surplus " << surplus;
     }
   }
 }
@@ -400,6 +448,39 @@ TYPED_TEST(Measure, AsksFreePartsForTheirOwnBalance) {
         EXPECT_EQ(d.solve(b), 0);
         b[plate + 50] = 1;
         EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+      }
+    }
+  }
+}
+
+// The same of a grid whose rows and columns have units of their own, for A and for both of its transposes: what balances for one
+// doesn't for the others.
+TYPED_TEST(Measure, AsksForTheBalanceOfEachOperation) {
+  using T = typename TypeParam::element;
+  constexpr int side = 4, n = side * side, from = 1, to = n - 2;
+  const typed_matrix<T> grid = free_grid<T>(side, T(1));
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    std::array<std::vector<T>, 3> units;  // of the rows of A, of its conjugate transpose and of its transpose
+    for (int i = 0; i < n; ++i) {
+      const T row = make<T>(1 + i % 3, 1 + i % 2);
+      T column = type == -4 ? conjugate(row) : row;
+      if (is_unsymmetric(type)) column = make<T>(2 + i % 5, i % 3);
+      units[0].push_back(row), units[1].push_back(conjugate(column)), units[2].push_back(column);
+    }
+    typed_matrix<T> a(type, n);
+    for (int i = 0; i < n; ++i)
+      for (const auto& [j, value] : grid.rows[i]) a.rows[i][j] = units[0][i] * value * units[2][j];
+    door<T, typename TypeParam::integer> d(a);
+    ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+    for (const int op : {0, 1, 2}) {
+      d.control[OZR_TEMBRIX_OPERATION] = op;
+      for (const auto& unit : units) {
+        std::vector<T> b(n);
+        b[from] = unit[from], b[to] = -unit[to];
+        const bool balances = unit[from] * units[op][to] == unit[to] * units[op][from];
+        EXPECT_EQ(d.solve(b), balances ? 0 : OZR_TEMBRIX_NOT_ACCURATE)
+            << "type " << type << " operation " << op << " load " << &unit - &units[0];
       }
     }
   }

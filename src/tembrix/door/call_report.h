@@ -30,7 +30,7 @@ struct matrix_figures {
 // What there is to tell of the solutions of a call.
 struct solution_figures {
   double backward_error = -1;  // negative where it wasn't measured
-  bool is_determined = true;   // false where rounding would change a solution
+  bool hides_b = false;        // whether rounding in a solution hides part of its right side
 };
 
 class call_report {

@@ -134,14 +134,14 @@ class solver_of final : public solver<Int> {
 
   int refined(const door_call<Int>& call, const solve_request<T>& request, solution_figures& figures) {
     kept_factor<T, Int>& kept = factors_[call.factor_number - 1];
-    const ozr::operation op = matrix_operation(request.op);
-    const auto residual = [&](int64_t columns, const auto* b, const auto* x, auto* r, auto* sizes) {
-      problem_.matrix(kept).residual(problem_.by_length, op, columns, b, x, r, sizes);
+    const auto residual = [&](int64_t op, int64_t columns, const auto* b, const auto* x, auto* r,
+                              auto* sizes) {
+      problem_.matrix(kept).residual(problem_.by_length, matrix_operation(op), columns, b, x, r, sizes);
     };
-    const auto correction = [&](int64_t columns, const T* r, T* d) {
-      solve_once(kept, {columns, r, d, request.op});
+    const auto correction = [&](int64_t op, int64_t columns, const T* r, T* d) {
+      solve_once(kept, {columns, r, d, op});
     };
-    return refine(problem_.order(), request, call.control, residual, correction, kept.is_firm, figures);
+    return refine(problem_.order(), request, call.control, residual, correction, kept.left_null, figures);
   }
 
   problem<T, Int> problem_;

@@ -107,7 +107,7 @@ void problem<T, Int>::take_values(const T* a, factor_form form, kept_factor<T, I
   kept.ready = false;
   kept.form = form;
   kept.counts = {};
-  kept.is_firm = {};
+  kept.left_null = {};
   kept.counts_of_supernode = {};
   make_room_for_values(kept);
   copy.gather(a, kept.matrix_values.data());
@@ -119,7 +119,7 @@ template <class T, class Int>
 workspace<Int> problem<T, Int>::take_changes(const T* a, kept_factor<T, Int>& kept) const {
   const pattern<Int>& rows = copy.rows();
   const workspace<T> before = std::exchange(kept.matrix_values, needed<T>(rows.entries()));
-  kept.is_firm = {};
+  kept.left_null = {};
   copy.gather(a, kept.matrix_values.data());
   map_values(kept);
 

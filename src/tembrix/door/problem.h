@@ -6,9 +6,11 @@
 #include <optional>
 #include <span>
 
+#include "common/element.h"
 #include "common/tembrix/factor_form.h"
 #include "src/tembrix/door/analysis.h"
 #include "src/tembrix/door/matrix_copy.h"
+#include "src/tembrix/door/measure.h"
 #include "src/tembrix/factor_arguments.h"
 
 namespace ozr::tembrix::door {
@@ -23,8 +25,9 @@ struct pivot_words {
 template <class T>
 inline constexpr real_of<T> rounding_left = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
 
-// Whether a system is held everywhere, once a solve has asked; transposed ones ask for themselves.
-using firmness = std::array<std::optional<bool>, 2>;
+// For each operation of the control array, once a solve has asked.
+template <class T>
+using null_vectors = std::array<std::optional<null_vector<in_double<T>>>, 3>;
 
 // What a handle keeps for one factor number.
 template <class T, class Int>
@@ -32,7 +35,7 @@ struct kept_factor {
   bool ready = false;
   factor_form form{};
   pivot_words<Int> counts;
-  firmness is_firm;
+  null_vectors<T> left_null;
   workspace<pivot_counts> counts_of_supernode;  // only while changes are followed
   workspace<T> matrix_values;                   // for the door's copy of the pattern
   workspace<T> mapped_values;     // the same scaled or by blocks, where the entry map takes them so

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
-#include <limits>
 #include <optional>
 #include <type_traits>
 
@@ -21,40 +20,44 @@ namespace ozr::tembrix::door {
 template <class V>
 class refinement {
  public:
-  refinement(const factored_system<V>& system, const solution_limits& limits)
-      : system_(system), n_(system.order), judge_(n_, limits) {}
+  refinement(const factored_matrix<V>& matrix, int64_t op, const solution_limits& limits,
+             std::optional<null_vector<V>>& known)
+      : matrix_(matrix), op_(op), n_(matrix.order), limits_(limits), known_(known) {}
 
-  // Makes so many steps of refinement, then what else the columns need, and adds what there is to tell. Answers the most
-  // steps that a column took.
-  int64_t run(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) {
+  // Makes so many steps of refinement, then what else the columns need, and adds what there is to tell. Answers
+  // the most steps that a column took.
+  int64_t run(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) const {
     const workspace<verdict> found = needed<verdict>(columns);
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
     int64_t searched = 0;
-    for (int64_t j = 0; j < columns; ++j) {
-      if (!judge_.is_right(found[j]) || (found[j].hides_b && !hides_little(found[j])))
-        searched = std::max(searched, look_closely(b + j * n_, x + j * n_, found[j], figures));
+    for (int64_t j = 0; j < columns; ++j, b += n_, x += n_) {
+      if (!limits_.is_right(found[j])) searched = std::max(searched, search(b, x, found[j]));
+      if (limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x)) figures.hides_b = true;
       figures.backward_error = std::max(figures.backward_error, found[j].error);
     }
     return refined + searched;
   }
 
  private:
-  using verdict = solution_judge<V>::verdict;
-
-  // Makes the asked steps, and goes on while the error of some column halves. Each column keeps its best. Answers the steps.
+  // Makes the asked steps, and goes on while the error of some column halves. Each column keeps its best. Answers
+  // the steps.
   int64_t refine_columns(int64_t columns, int64_t asked_steps, const V* b, V* x, verdict* found) const {
     const workspace<V> r = needed<V>(n_ * columns);
     const workspace<double> terms = needed<double>(n_ * columns);
-    system_.subtract(columns, b, x, r.data(), terms.data());
-    for_each_column(columns, n_, [&](int64_t j) {
-      found[j] = judge_.look(b + j * n_, &r[j * n_], &terms[j * n_], judge_.only_zero);
-    });
+    matrix_.subtract(op_, columns, b, x, r.data(), terms.data());
+    const auto judge_all = [&] {
+      for_each_column(columns, n_,
+                      [&](int64_t j) { found[j] = judge(b + j * n_, &r[j * n_], &terms[j * n_]); });
+    };
+    judge_all();
+    const auto is_in_doubt = [&](const verdict& x) { return limits_.is_right(x) && x.hides_b; };
+    if (!known_ && std::any_of(found, found + columns, is_in_doubt)) known_ = find_null_vector(), judge_all();
 
     // The columns that need it, one behind the other.
     const workspace<int64_t> open = needed<int64_t>(columns);
     int64_t count = 0, steps = 0;
     for (int64_t j = 0; j < columns; ++j)
-      if (asked_steps > 0 || found[j].error > judge_.limits.well_solved()) open[count++] = j;
+      if (asked_steps > 0 || found[j].error > limits_.well_solved()) open[count++] = j;
     if (count == 0) return 0;
     const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
                        d = needed<V>(n_ * count);
@@ -64,136 +67,138 @@ class refinement {
       if (open[k] > k) std::copy_n(&r[open[k] * n_], n_, &r[k * n_]);
     }
     for (std::atomic<bool> halves = true; halves || steps < asked_steps; ++steps) {
-      system_.solve(count, r.data(), d.data());
+      matrix_.solve(op_, count, r.data(), d.data());
       std::ranges::transform(trial, d, trial.data(), std::plus());
-      system_.subtract(count, given.data(), trial.data(), r.data(), terms.data());
+      matrix_.subtract(op_, count, given.data(), trial.data(), r.data(), terms.data());
       halves = false;
       for_each_column(count, n_, [&](int64_t k) {
-        const verdict now = judge_.look(&given[k * n_], &r[k * n_], &terms[k * n_], judge_.only_zero);
-        if (!judge_.is_better(now, found[open[k]])) return;
+        const verdict now = judge(&given[k * n_], &r[k * n_], &terms[k * n_]);
+        const bool goes_on = now.error > limits_.well_solved();
+        if (goes_on && !(now.error < found[open[k]].error / 2)) return;
         found[open[k]] = now;
         std::copy_n(&trial[k * n_], n_, x + open[k] * n_);
-        if (now.error > judge_.limits.well_solved()) halves = true;
+        if (goes_on) halves = true;
       });
     }
     return steps;
   }
 
-  // An x, and what it leaves of b in rows of size 1.
-  struct solution {
-    workspace<V> x, r;
-    workspace<double> terms;
-    verdict found;
-
-    explicit solution(int64_t n) : x(needed<V>(n)), r(needed<V>(n)), terms(needed<double>(n)) {}
-  };
-  void measure(const V* b, solution& given) const {
-    even_->subtract(b, given.x.data(), given.r.data(), given.terms.data());
-    given.found = judge_.look(b, given.r.data(), given.terms.data(), judge_.nothing);
+  // Where a null vector is known, it clears most columns without another product with A.
+  verdict judge(const V* b, const V* r, const double* terms) const {
+    verdict found = look(n_, b, r, terms, limits_);
+    if (found.hides_b && known_)
+      found.hides_b =
+          known_->is_lost(b, r, terms, 1) || known_->is_hidden(b, r, terms, lost_by_sums(), limits_);
+    return found;
   }
 
-  // Adds what there is to tell. Answers the steps.
-  int64_t look_closely(const V* b, V* x, verdict& found, solution_figures& figures) {
-    if (!even_) even_.emplace(system_);
-    const workspace<V> even_b = even_->in_even_rows(b);
-    solution best(n_), huge(n_);
-    std::copy_n(x, n_, best.x.data());
-    const int64_t steps = search(even_b.data(), best, huge);
-    if (judge_.is_right(best.found)) {
-      const workspace<V> loads = even_->in_even_rows(needed<V>(n_, V(judge_.largest_of(b))).data());
-      figures.is_determined &= leads_back(even_b.data(), loads.data(), judge_.first_digit, best);
-    } else if (judge_.is_right(huge.found) && leads_back(even_b.data(), nullptr, judge_.first_digit, huge)) {
-      best = std::move(huge);
-    }
-    std::ranges::copy(best.x, x);
-    found = best.found;
-    return steps;
-  }
-
-  // Mends an x that isn't right by the first rule: from there on as long as that helps, then from 0, as a useless factor may
-  // have led to an x that hides every error. The only solution may be so large that it hides b: that goes to `huge`. Answers
-  // the steps.
-  int64_t search(const V* b, solution& best, solution& huge) const {
-    measure(b, best);
-    huge.found.error = std::numeric_limits<double>::infinity();
-    const auto is_over = [&](const V* x, const V* r, double* terms) {
-      const verdict now = judge_.look(b, r, terms, judge_.nothing);
-      const bool is_better = judge_.is_better(now, best.found),
-                 is_found = is_better ? judge_.is_right(now) : now.error <= judge_.limits.well_solved();
-      if (is_better || is_found) {
-        solution& taken = is_better ? best : huge;
-        taken.found = now;
-        std::copy_n(x, n_, taken.x.data());
-        std::copy_n(r, n_, taken.r.data());
-        std::copy_n(terms, n_, taken.terms.data());
-      }
-      return is_found;
+  // Mends an x that isn't right by the first rule, in rows of size 1: from there on as long as that halves the
+  // error, then from 0, as a useless factor may have led far away. Answers the steps.
+  int64_t search(const V* given_b, V* best, verdict& found) const {
+    const even_system<V> even(matrix_, op_);
+    const workspace<V> b = even.in_even_rows(given_b), x = needed<V>(n_), r = needed<V>(n_);
+    const workspace<double> best_terms = needed<double>(n_), weights = needed<double>(n_);
+    even.subtract(b.data(), best, r.data(), best_terms.data());
+    found = look(n_, b.data(), r.data(), best_terms.data(), limits_);
+    double left = largest_of(n_, r.data());
+    const auto is_over = [&](const V* now_r, const double* terms) {
+      const verdict now = look(n_, b.data(), now_r, terms, limits_);
+      const double now_left = largest_of(n_, now_r);
+      // What is left must halve, too, unless it is rounding: a huge x has a small error, but is no use to callers who
+      // go on with it.
+      const double rounding = limits_.well_solved() * largest_of(n_, best_terms.data());
+      const bool halves = now.error < found.error / 2 && !(now_left > std::max(left / 2, rounding));
+      if (!halves && now.error > limits_.well_solved()) return false;
+      found = now, left = now_left;
+      std::ranges::copy(x, best);
+      std::copy_n(terms, n_, best_terms.data());
+      return limits_.is_right(now);
     };
     int64_t steps = 0;
-    for (int in_vain = std::isfinite(best.found.error) ? 0 : 1;
-         !judge_.is_right(best.found) && in_vain < 2;) {
-      const double before = best.found.error;
-      const workspace<V> x = needed<V>(n_, V(0));
-      const workspace<double> weights = needed<double>(n_, 1);
-      if (in_vain == 0) {
-        std::ranges::copy(best.x, x.data());
-        std::ranges::copy(best.terms, weights.data());
+    for (bool from_zero = !std::isfinite(found.error); !limits_.is_right(found);) {
+      const double before = found.error;
+      if (from_zero) {
+        std::ranges::fill(x, V(0));
+        std::ranges::fill(weights, 1);
+      } else {
+        std::copy_n(best, n_, x.data());
+        std::ranges::copy(best_terms, weights.data());
       }
-      steps += krylov_search<V>(*even_, weights).run(b, x.data(), is_over);
-      in_vain = best.found.error < before / 2 ? 0 : in_vain + 1;
+      steps += krylov_search<V>(even, weights).run(b.data(), x.data(), is_over);
+      const bool helped = found.error < before / 2;
+      if (from_zero && !helped) break;
+      from_zero = !helped;
     }
+    found.hides_b = true;  // A small load may be hidden in rows without any, where look() asks less.
     return steps;
   }
 
-  // By the second rule.
-  bool leads_back(const V* b, const V* loads, double part, const solution& given) {
-    const auto is_known = [&] { return loads && hides_little(given.found); };
-    const workspace<V> zeros = needed<V>(n_, V(0));
-    solution best(n_), huge(n_);
-    const auto terms_of_change = [&](const V* near) {
-      even_->solve(near, best.x.data());
-      search(near, best, huge);
-      solution& other = judge_.is_right(best.found) || !judge_.is_right(huge.found) ? best : huge;
-      core::axpy(n_, V(-1), given.x.data(), 1, other.x.data(), 1);
-      even_->subtract(zeros.data(), other.x.data(), other.r.data(), other.terms.data());
-      return other.terms.data();
-    };
-    return judge_.leads_back(b, loads, part, given.r.data(), given.terms.data(), given.found.extent, is_known,
-                             terms_of_change);
+  // Asks the second rule.
+  bool hides_b(const V* b, const V* x) const {
+    if (!known_) known_ = find_null_vector();
+    const workspace<V> r = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
+    if (known_->is_lost(b, r.data(), terms.data(), 1)) return true;
+    if (!known_->is_hidden(b, r.data(), terms.data(), lost_by_sums(), limits_)) return false;
+    constexpr double first_digit = 0.1;
+    if (known_->is_lost(b, r.data(), terms.data(), first_digit)) return true;
+
+    // Perhaps only terms of the part that is held are so large. Refinement takes some of the loose part, too.
+    constexpr double most_taken = 1e5;
+    const workspace<V> zeros = needed<V>(n_, V(0)), loose = needed<V>(n_);
+    std::copy_n(x, n_, loose.data());
+    leave_loose_part(op_, loose.data());
+    even_system<V>(matrix_, op_).subtract(zeros.data(), loose.data(), r.data(), terms.data());
+    std::transform(terms.data(), terms.data() + n_, known_->scale.data(), terms.data(), std::divides());
+    return known_->is_hidden(b, zeros.data(), terms.data(), most_taken * limits_.epsilon, limits_);
   }
 
-  // Whether what rounding hides of a b is just small, as some elements are wherever a load is spread over thousands of rows.
-  bool hides_little(const verdict& found) { return !found.hides_all && is_firm(); }
+  // Such a part of their terms: long ones lose more than an epsilon, and residuals are never found in single.
+  double lost_by_sums() const { return limits_.epsilon + 1000 * in_double_precision.epsilon; }
 
-  // Whether every part of the system is held: a load that strikes all rows has an x, by both rules.
-  bool is_firm() {
-    if (system_.is_firm) return *system_.is_firm;
-    if (!even_) even_.emplace(system_);
-    const workspace<V> even_load = needed<V>(n_);
+  // Finds a v that has a share in every part of the system that nothing holds.
+  null_vector<V> find_null_vector() const {
+    constexpr double rounding = 1e-14;  // of the largest element
+    const even_system<V> even(matrix_, op_);
+    null_vector<V> found{needed<V>(n_), needed<double>(n_), 0};
+    auto& [v, scale, error] = found;
+    std::ranges::transform(even.sizes(), scale.data(), [](double size) { return 1 / size; });
     uint32_t random = 1;
-    for (V& element : even_load) {  // None is small, and free parts hardly ever balance them.
-      const double part = next_random(random);
-      element = part + std::copysign(1, part);
+    for (int64_t i = 0; i < n_; ++i) {
+      random = random * 1664525 + 1013904223;
+      const double part = random * 0x1p-31 - 1;
+      v[i] = (part + std::copysign(1, part)) * scale[i];  // None is small.
     }
-    const workspace<V> load = even_->in_given_rows(even_load.data());
-    solution held(n_);
-    system_.solve(1, load.data(), held.x.data());
-    refine_columns(1, 0, load.data(), held.x.data(), &held.found);
-    system_.is_firm = judge_.is_right(held.found) && !held.found.hides_b;
-    if (!*system_.is_firm) {
-      measure(even_load.data(), held);
-      // Every row must count, and its terms are 1 or more. This x speaks for those of other loads, so it may change less.
-      const bool counts_all_rows = judge_.nothing * held.found.extent < 1;
-      system_.is_firm = judge_.is_right(held.found) && counts_all_rows &&
-                        leads_back(even_load.data(), nullptr, judge_.first_digit / 3, held);
-    }
-    return *system_.is_firm;
+    leave_loose_part(op_ == 0 ? 1 : 0, v.data());
+    // The adjoint of the transposed is the conjugate of A.
+    if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
+    for (int64_t i = 0; i < n_; ++i) error = std::max(error, rounding * magnitude(v[i]) / scale[i]);
+    return found;
   }
 
-  const factored_system<V>& system_;
-  const int64_t n_;
-  const solution_judge<V> judge_;
-  std::optional<even_system<V>> even_;  // once needed
+  // Leaves of x what op(A) x doesn't feel, by refinement of op(A) x = 0.
+  void leave_loose_part(int64_t op, V* x) const {
+    constexpr int most_steps = 3;
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    bool is_over = false;  // once next to nothing is left of each unknown
+    for (int step = 0; step < most_steps && !is_over; ++step) {
+      matrix_.subtract(op, 1, zeros.data(), x, r.data(), terms.data());
+      matrix_.solve(op, 1, r.data(), d.data());
+      is_over = true;
+      for (int64_t i = 0; i < n_; ++i) {
+        const V rest = x[i] + d[i];
+        is_over &= magnitude(rest) <= limits_.nothing * magnitude(x[i]);
+        x[i] = rest;
+      }
+    }
+  }
+
+  const factored_matrix<V>& matrix_;
+  const int64_t op_, n_;
+  const solution_limits& limits_;
+  std::optional<null_vector<V>>& known_;  // stays with the factor
 };
 
 // The error word for what can't be measured.
@@ -201,41 +206,40 @@ constexpr int unmeasured(int64_t replaced_pivots) {
   return replaced_pivots == 0 ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_NOT_ACCURATE;
 }
 
-// r -> op(A)^-1 r in double precision, by a factor in single. Its range is narrow, so the largest element becomes about 1.
+// correction(op, columns, r, d) in double precision, by a factor in single. Its range is narrow, so the largest
+// element becomes about 1.
 template <class T, class Correction>
-void correct_in_single(int64_t n, int64_t columns, const in_double<T>* r, in_double<T>* d,
+void correct_in_single(int64_t n, int64_t op, int64_t columns, const in_double<T>* r, in_double<T>* d,
                        const Correction& correction) {
   const workspace<T> narrow_r = needed<T>(n * columns), narrow_d = needed<T>(n * columns);
   const workspace<double> unit = needed<double>(columns);
   for (int64_t j = 0; j < columns; ++j) {
-    const double largest = magnitude(r[j * n + core::iamax(n, r + j * n, 1) - 1]);
+    const double largest = largest_of(n, r + j * n);
     unit[j] = std::isnormal(largest) ? std::exp2(std::ilogb(largest)) : 1;
     for (int64_t i = j * n; i < (j + 1) * n; ++i) narrow_r[i] = static_cast<T>(r[i] / unit[j]);
   }
-  correction(columns, narrow_r.data(), narrow_d.data());
+  correction(op, columns, narrow_r.data(), narrow_d.data());
   for (int64_t j = 0; j < columns; ++j)
     for (int64_t i = j * n; i < (j + 1) * n; ++i) d[i] = in_double<T>(narrow_d[i]) * unit[j];
 }
 
 // Makes the steps that the caller asked for, then those that the judge asks for, and counts them in the control array.
 // Answers the error word.
-//   residual(count, b, x, r, terms)   r = b - op(A) x for so many columns in double precision, and its terms
-//   correction(count, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
-//   is_firm                           stays with the factor
+//   residual(op, columns, b, x, r, terms)   r = b - op(A) x in double precision, and its terms
+//   correction(op, columns, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
 template <class T, class Int, class Residual, class Correction>
 int refine(int64_t n, const solve_request<T>& request, Int* control, const Residual& residual,
-           const Correction& correction, firmness& is_firm, solution_figures& figures) {
+           const Correction& correction, null_vectors<T>& known, solution_figures& figures) {
   using V = in_double<T>;
   constexpr bool is_single = !std::is_same_v<T, V>;
-  const factored_system<V> system{n, is_firm[transposes(matrix_operation(request.op))], residual,
-                                  [&](int64_t columns, const V* r, V* d) {
+  const factored_matrix<V> matrix{n, residual, [&](int64_t op, int64_t columns, const V* r, V* d) {
                                     if constexpr (is_single)
-                                      correct_in_single<T>(n, columns, r, d, correction);
+                                      correct_in_single<T>(n, op, columns, r, d, correction);
                                     else
-                                      correction(columns, r, d);
+                                      correction(op, columns, r, d);
                                   }};
-  constexpr solution_limits limits = is_single ? in_single_precision : in_double_precision;
-  refinement<V> of_solutions(system, limits);
+  static constexpr solution_limits limits = is_single ? in_single_precision : in_double_precision;
+  refinement<V> of_solutions(matrix, request.op, limits, known[request.op]);
   const int64_t before = control[control::refinement_steps],
                 asked = std::max<int64_t>(control[control::refinement_limit] - before, 0);
   figures.backward_error = 0;
@@ -261,8 +265,8 @@ int refine(int64_t n, const solve_request<T>& request, Int* control, const Resid
     }
   }
   control[control::refinement_steps] = static_cast<Int>(before + steps);
-  return figures.backward_error <= limits.right && figures.is_determined ? OZR_TEMBRIX_SUCCESS
-                                                                         : OZR_TEMBRIX_NOT_ACCURATE;
+  return figures.backward_error <= limits.right && !figures.hides_b ? OZR_TEMBRIX_SUCCESS
+                                                                    : OZR_TEMBRIX_NOT_ACCURATE;
 }
 
 }  // namespace ozr::tembrix::door

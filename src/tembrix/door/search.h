@@ -1,4 +1,4 @@
-// What solutions are mended with: a system whose factor may belong to another matrix, the same in rows that can be
+// What solutions are mended with: a matrix whose factor may belong to another one, its systems in rows that can be
 // compared, and a search for solutions that refinement doesn't find.
 #pragma once
 
@@ -8,67 +8,72 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
-#include <optional>
 #include <utility>
 #include <vector>
 
 #include "common/core/blas.h"
 #include "common/workspace.h"
+#include "src/tembrix/door/measure.h"
 
 namespace ozr::tembrix::door {
 
-// op(A) with its factor. Vectors are in double precision, columns lie one behind the other.
+// A matrix with its factor; `op` is as in the control array. Vectors are in double precision, columns lie one
+// behind the other.
 template <class V>
-struct factored_system {
+struct factored_matrix {
   int64_t order;
-  std::optional<bool>& is_firm;  // once asked; stays with the factor
   // r = b - op(A) x, and the sums of its terms' magnitudes, |b| + |op(A)| |x|
-  std::function<void(int64_t columns, const V* b, const V* x, V* r, double* terms)> subtract;
+  std::function<void(int64_t op, int64_t columns, const V* b, const V* x, V* r, double* terms)> subtract;
   // d = op(A)^-1 r, as well as the factor can
-  std::function<void(int64_t columns, const V* r, V* d)> solve;
+  std::function<void(int64_t op, int64_t columns, const V* r, V* d)> solve;
 };
 
-// One column of the same, in rows of size 1. Rows have units of their own, and penalties make some of them huge, so their
-// sizes |op(A)| 1 are divided out. These are taken as powers of 2, so nothing is rounded.
+// One column of op(A) x = b, in rows of size 1. Rows have units of their own, and penalties make some of them
+// huge, so their sizes |op(A)| 1 are divided out. These are taken as powers of 2, so nothing is rounded.
 template <class V>
 class even_system {
  public:
-  explicit even_system(const factored_system<V>& given) : given_(given), sizes_(needed<double>(order())) {
+  even_system(const factored_matrix<V>& matrix, int64_t op)
+      : matrix_(matrix), op_(op), sizes_(needed<double>(order())) {
     const workspace<V> ones = needed<V>(order(), V(1)), r = needed<V>(order(), V(0));
-    given_.subtract(1, r.data(), ones.data(), r.data(), sizes_.data());
+    matrix_.subtract(op_, 1, r.data(), ones.data(), r.data(), sizes_.data());
     constexpr uint64_t exponent = uint64_t{0x7ff} << 52;
     for (double& size : sizes_) {
-      size = std::min(size, greatest);
+      size = in_range(size);
       size = std::isnormal(size) ? std::bit_cast<double>(std::bit_cast<uint64_t>(size) & exponent) : 1;
     }
   }
 
-  int64_t order() const { return given_.order; }
+  int64_t order() const { return matrix_.order; }
+  const workspace<double>& sizes() const { return sizes_; }
 
+  // Raises terms that are nothing beside the largest: they may be all rounding, as where a load doesn't reach.
   void subtract(const V* b, const V* x, V* r, double* terms) const {
-    given_.subtract(1, in_given_rows(b).data(), x, r, terms);
+    constexpr double nothing = 1e-12;
+    matrix_.subtract(op_, 1, in_given_rows(b).data(), x, r, terms);
     std::transform(r, r + order(), sizes_.data(), r, std::divides());
     std::transform(terms, terms + order(), sizes_.data(), terms,
-                   [](double sum, double size) { return std::min(sum, greatest) / size; });
+                   [](double sum, double size) { return in_range(sum) / size; });
+    const double least = nothing * in_range(largest_of(order(), terms));
+    std::for_each(terms, terms + order(), [=](double& sum) { sum = std::max(sum, least); });
   }
-  void solve(const V* r, V* d) const { given_.solve(1, in_given_rows(r).data(), d); }
+  void solve(const V* r, V* d) const { matrix_.solve(op_, 1, in_given_rows(r).data(), d); }
 
   workspace<V> in_even_rows(const V* b) const {
     workspace<V> made = needed<V>(order());
     std::transform(b, b + order(), sizes_.data(), made.data(), std::divides());
     return made;
   }
-  workspace<V> in_given_rows(const V* v) const {
+
+ private:
+  workspace<V> in_given_rows(const V* b) const {
     workspace<V> made = needed<V>(order());
-    std::transform(v, v + order(), sizes_.data(), made.data(), std::multiplies());
+    std::transform(b, b + order(), sizes_.data(), made.data(), std::multiplies());
     return made;
   }
 
- private:
-  // Sums of magnitudes may lie beyond the range.
-  static constexpr double greatest = std::numeric_limits<double>::max();
-
-  const factored_system<V>& given_;
+  const factored_matrix<V>& matrix_;
+  const int64_t op_;
   const workspace<double> sizes_;
 };
 
@@ -81,7 +86,7 @@ class krylov_search {
   krylov_search(const even_system<V>& system, const workspace<double>& weights)
       : system_(system), n_(system.order()), weights_(weights) {}
 
-  // Goes on from x until is_over(x, r, terms), or until nothing helps. Answers the steps.
+  // Goes on from x until is_over(r, terms), or until nothing helps. Answers the steps.
   template <class Judge>
   int64_t run(const V* b, V* x, const Judge& is_over) {
     // Reactor models come to a halt for some 25 steps before they go on.
@@ -93,7 +98,7 @@ class krylov_search {
     for (int64_t in_vain = 0;; ++in_vain) {
       const int64_t steps = std::ssize(directions_);
       system_.subtract(b, x, r.data(), terms.data());
-      if (is_over(x, r.data(), terms.data())) return steps;
+      if (is_over(r.data(), terms.data())) return steps;
       std::ranges::transform(r, weights_, weighted.data(), std::divides());
       const double length = core::nrm2(n_, weighted.data(), 1);
       if (length < shortest / 2) shortest = length, in_vain = 0;

@@ -103,28 +103,28 @@ bool lie_in_order(const communicator& ranks, const given_rows& rows) {
   return ordered;
 }
 
-// Rank 0 runs lead(ask), where ask(task, columns) has the other ranks call serve(task, columns); rank 0 then
-// does its part of the same. All answer what `lead` answers, or throw what it throws.
+// Rank 0 runs lead(ask), where ask(task, op, columns) has the other ranks call serve(task, op, columns); rank 0
+// then does its part of the same. All answer what `lead` answers, or throw what it throws.
 template <class Lead, class Serve>
 int led_by_root(const communicator& ranks, const Lead& lead, const Serve& serve) {
   constexpr int64_t finished = -1, failed = -2;
   bool parted = false;  // who doesn't hear of a task can't take part in it
-  const auto tell = [&](int64_t task, int64_t word) {
-    int64_t message[] = {task, word};
-    ranks.broadcast(message, 2);
+  const auto tell = [&](int64_t task, int64_t op, int64_t columns) {
+    std::array message{task, op, columns};
+    ranks.broadcast(message.data(), message.size());
     parted = !ranks.all(true);
     fail_unless(!parted, OZR_TEMBRIX_NO_MEMORY);
-    return std::pair(message[0], message[1]);
+    return message;
   };
   std::optional<int> answer;
   const int word = ranks.is_root() ? error_of([&] { return *(answer = lead(tell)); }) : 0;
   fail_unless(!parted, OZR_TEMBRIX_NO_MEMORY);
   for (;;) {
-    const auto [task, told] = tell(answer ? finished : failed, word);
+    const auto [task, told, columns] = tell(answer ? finished : failed, word, 0);
     if (task == finished) return static_cast<int>(told);
     if (task == failed) throw failure{static_cast<int>(told)};
     // What fails here fails on rank 0 too, which says so next.
-    error_of([&] { return serve(task, told), 0; });
+    error_of([&] { return serve(task, told, columns), 0; });
   }
 }
 
@@ -217,7 +217,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
  private:
   struct known_factor {
     pivot_counts counts;
-    firmness is_firm{};  // on the root
+    null_vectors<T> left_null{};  // on the root
   };
 
   const settings& chosen() const { return input_.chosen; }
@@ -228,25 +228,26 @@ class cluster_solver_of final : public cluster_solver<Int> {
     const Int asked = call.control[control::refinement_limit];
     if (asked > 0 && road_->refine(ranks_, call.factor_number, request, asked))
       call.control[control::refinement_steps] = asked;
-    const ozr::operation op = matrix_operation(request.op);
-    const auto residual = [&](int64_t columns, auto... arrays) {
-      road_->residual(ranks_, call.factor_number, op, columns, arrays...);
+    const auto residual = [&](int64_t op, int64_t columns, auto... arrays) {
+      road_->residual(ranks_, call.factor_number, matrix_operation(op), columns, arrays...);
     };
-    const auto correction = [&](int64_t columns, const T* r, T* d) {
-      road_->solve(ranks_, call.factor_number, {columns, r, d, request.op});
+    const auto correction = [&](int64_t op, int64_t columns, const T* r, T* d) {
+      road_->solve(ranks_, call.factor_number, {columns, r, d, op});
     };
     const auto lead = [&](const auto& ask) {
       return refine(
           chosen().order(), request, call.control,
-          [&](int64_t columns, auto... arrays) { ask(find_residual, columns), residual(columns, arrays...); },
-          [&](int64_t columns, auto... arrays) {
-            ask(find_correction, columns), correction(columns, arrays...);
+          [&](int64_t op, int64_t columns, auto... arrays) {
+            ask(find_residual, op, columns), residual(op, columns, arrays...);
           },
-          factors_[call.factor_number - 1]->is_firm, figures);
+          [&](int64_t op, int64_t columns, auto... arrays) {
+            ask(find_correction, op, columns), correction(op, columns, arrays...);
+          },
+          factors_[call.factor_number - 1]->left_null, figures);
     };
-    const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t columns) {
-      task == find_residual ? residual(columns, nullptr, nullptr, nullptr, nullptr)
-                            : correction(columns, nullptr, nullptr);
+    const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t op, int64_t columns) {
+      task == find_residual ? residual(op, columns, nullptr, nullptr, nullptr, nullptr)
+                            : correction(op, columns, nullptr, nullptr);
     });
     ranks_.broadcast(&call.control[control::refinement_steps], 1);
     return error;
