@@ -1,7 +1,7 @@
 // How long work takes on one core, and how many threads it is worth. All sizes from which threads start
 // follow from here.
 //
-// The constants were measured on 8 virtual cores of a server with 256-bit vectors. Elsewhere `./dev bench` tells whether
+// The constants were measured on 8 virtual cores of a server with 512-bit vectors. Elsewhere `./dev bench` tells whether
 // they suit: `region` has the start of threads, and where a line with 8 threads takes longer than the same with one,
 // the time of its work is set too high.
 #pragma once
@@ -11,19 +11,28 @@
 #include <cmath>
 #include <cstdint>
 
+#include "common/core/services.h"
 #include "common/element.h"
 
 namespace ozr {
 
 using work_time = std::chrono::duration<double, std::micro>;
 
+// How many times as long products take on this processor as on one with 512-bit vectors.
+inline int product_pace() { return core::processor_class() == 7 ? 1 : 2; }
+
 // Of multiplications in a product of large matrices, which is as fast as it gets: small and triangular ones
 // take up to twice as long. A complex one is worth four real ones.
 template <class T>
-constexpr work_time product_time(std::int64_t multiplications) {
+constexpr work_time fastest_product_time(std::int64_t multiplications) {
   constexpr double single = 1e-5, real_ones = is_complex<T> ? 4 : 1;
   return work_time(single * real_ones * sizeof(real_of<T>) / sizeof(float) *
                    static_cast<double>(multiplications));
+}
+
+template <class T>
+work_time product_time(std::int64_t multiplications) {
+  return product_pace() * fastest_product_time<T>(multiplications);
 }
 
 // Of elements that are read or written once, and lie in a cache.

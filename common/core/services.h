@@ -72,7 +72,7 @@ void print(const char* format, Arguments... arguments) {
 
 [[noreturn]] inline void exit_process(int code) { core_ozr_serv_exit(code); }
 
-inline int processor_class() { return core_ozr_serv_cpu_detect(); }
+inline int processor_class() { return core_ozr_serv_cpu_detect(); }  // 7 with 512-bit vectors, else 5
 
 // Code of the branch of kernels that reproducibility asks for.
 inline int reproducibility_branch() { return core_ozr_serv_cbwr_get(1); }

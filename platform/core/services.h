@@ -34,7 +34,7 @@ OZR_API void ozr_serv_lock(int32_t* word);
 OZR_API void ozr_serv_unlock(int32_t* word);
 OZR_API void ozr_serv_thread_yield();
 
-// Processor class: 7 with 512-bit vectors, 5 with 256-bit ones, else 1.
+// Processor class: 7 with 512-bit vectors, else 5.
 OZR_API int32_t ozr_serv_cpu_detect();
 // Whether this is the many-core line of processors.
 OZR_API int32_t ozr_serv_cpuisrtw();

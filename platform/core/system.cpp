@@ -1,5 +1,6 @@
 // Services for threads, the processor and the process.
 #include <sched.h>
+#include <sys/platform/x86.h>
 #include <x86intrin.h>
 
 #include <atomic>
@@ -19,6 +20,11 @@ constexpr int32_t word_free = 0, word_held = 1, word_awaited = 2;
 
 constexpr int32_t strict_order = 0x10000;
 std::atomic<int32_t> reproducibility{1};
+
+// Kernels for 512-bit vectors are built for all that x86-64-v4 has.
+const bool has_wide_vectors = CPU_FEATURE_ACTIVE(AVX512F) && CPU_FEATURE_ACTIVE(AVX512BW) &&
+                              CPU_FEATURE_ACTIVE(AVX512CD) && CPU_FEATURE_ACTIVE(AVX512DQ) &&
+                              CPU_FEATURE_ACTIVE(AVX512VL);
 
 double frequency_from(const char* file) {  // these files tell kHz
   const ozr::os::uncancelled_section section;
@@ -64,8 +70,7 @@ void ozr_serv_unlock(int32_t* word) {
 void ozr_serv_thread_yield() { sched_yield(); }
 
 int32_t ozr_serv_cpu_detect() {
-  const int32_t detected = __builtin_cpu_supports("avx512f") ? 7 : __builtin_cpu_supports("avx2") ? 5 : 1;
-  return static_cast<int32_t>(ozr_core::tuned("processor class", detected));
+  return static_cast<int32_t>(ozr_core::tuned("processor class", has_wide_vectors ? 7 : 5));
 }
 
 int32_t ozr_serv_cpuisrtw() { return static_cast<int32_t>(ozr_core::tuned("many-core processor", 0)); }
@@ -98,9 +103,8 @@ int32_t ozr_serv_cbwr_get(int32_t what) {
 int32_t ozr_serv_cbwr_get_nolock(int32_t what) { return ozr_serv_cbwr_get(what); }
 
 int32_t ozr_serv_cbwr_get_auto_branch() {
-  constexpr int32_t oldest_vectors = 4, vectors_of_256_bits = 10, vectors_of_512_bits = 12;
-  const int32_t processor = ozr_serv_cpu_detect();
-  return processor == 7 ? vectors_of_512_bits : processor == 5 ? vectors_of_256_bits : oldest_vectors;
+  constexpr int32_t vectors_of_256_bits = 10, vectors_of_512_bits = 12;
+  return ozr_serv_cpu_detect() == 7 ? vectors_of_512_bits : vectors_of_256_bits;
 }
 
 int32_t ozr_serv_enable_instructions(int32_t) { return 0; }

@@ -5,6 +5,7 @@
 #include "common/core/blas.h"
 #include "common/core/extents.h"
 #include "common/core/packed_operand.h"
+#include "common/core/services.h"
 #include "common/workspace.h"
 #include "ozr/blas.h"
 #include "src/blas/drivers.h"
@@ -25,9 +26,10 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
   constexpr wvt::static_partitioner places;
 
   // Cut by rows, a plain product needs no sums of parts, which would have to pass from core to core. But the
-  // core's kernels for real numbers take longer for few rows, and parts of long columns lie in many pages. In a tall
-  // matrix sums would take longer still.
-  constexpr std::int64_t least_columns = 16, longest_column = 6144 / sizeof(T), tall = 2;
+  // core's kernels for real numbers take longer for few rows, and parts of long columns lie in many pages: too many for
+  // the smaller caches of processors without 512-bit vectors. In a tall matrix sums would take longer still.
+  constexpr std::int64_t least_columns = 16, tall = 2;
+  const std::int64_t longest_column = core::processor_class() == 7 ? 6144 / sizeof(T) : 0;
   const bool plain = trans == transpose::no, few_rows = m < parts * least_columns;
   const bool long_columns = m > longest_column && m < tall * n;
   const bool by_columns =

@@ -28,8 +28,10 @@ class crowd {
   crowd(const crowd&) = delete;
   crowd& operator=(const crowd&) = delete;
 
-  bool take_most_of(std::int64_t threads) const {
-    return 2 * callers_.load(std::memory_order_relaxed) > threads;
+  // How many of the threads are to take a product of this length.
+  std::int64_t threads_for(work_time work, std::int64_t threads) const {
+    constexpr work_time short_product{100};
+    return work < short_product && 2 * callers_.load(std::memory_order_relaxed) > threads ? 1 : threads;
   }
 
  private:
@@ -84,9 +86,8 @@ void for_blocks_and_slices(std::int64_t m, std::int64_t n, std::int64_t k, work_
   // With one block a thread, nobody could take over from another.
   const std::int64_t slices = blocks.size() > cut_for ? (k - 1) / depth + 1 : 1;
   const crowd callers;
-  constexpr work_time short_product{100};
-  const bool alone = work < short_product && callers.take_most_of(threads);
-  parallel_steps(alone ? 1 : threads, blocks.size(), slices, [&](std::int64_t block, std::int64_t slice) {
+  const std::int64_t workers = callers.threads_for(work, threads);
+  parallel_steps(workers, blocks.size(), slices, [&](std::int64_t block, std::int64_t slice) {
     const range inner{slice * depth, slice + 1 < slices ? (slice + 1) * depth : k};
     body(blocks.rows_of(block, m), blocks.columns_of(block, n), inner);
   });
@@ -101,7 +102,9 @@ void for_triangle_blocks(triangle uplo, std::int64_t n, work_time work, const Bo
   const std::int64_t strips = triangle_strips(n, work, threads_to_cut_for(threads));
   if (strips == 1) return body(range{0, n}, range{0, n});
   const std::int64_t beside = strips * (strips - 1) / 2;
-  parallel_pieces(threads, beside + strips, [&](std::int64_t piece) {
+  const crowd callers;
+  const std::int64_t workers = callers.threads_for(work, threads);
+  parallel_pieces(workers, beside + strips, [&](std::int64_t piece) {
     // Block (i, j) with i > j has the number i (i - 1) / 2 + j.
     std::int64_t i = piece - beside, j = i;
     if (piece < beside) {

@@ -28,8 +28,10 @@ constexpr T* at(transpose trans, T* a, std::int64_t lda, std::int64_t row, std::
 // in its time, even making a time of its size. Threads pay later than elsewhere, as each copies operands for its kernel.
 template <class T>
 bool is_small_product(std::int64_t m, std::int64_t n, std::int64_t k) {
-  constexpr auto multiplications = static_cast<std::int64_t>(7 * thread_start / product_time<T>(1));
-  return std::min(m, n) > 1 && m * n * k < multiplications;
+  constexpr auto most = static_cast<std::int64_t>(7 * thread_start / fastest_product_time<T>(1));
+  const std::int64_t multiplications = m * n * k;
+  // The smallest ones are that at any pace, and asking for it would show, too.
+  return std::min(m, n) > 1 && (multiplications < most / 2 || multiplications < most / product_pace());
 }
 
 // The same for a matrix and a vector.

@@ -53,7 +53,7 @@ constexpr work_time analysis_time(std::int64_t rows) { return work_time(40 * sta
 
 // All eigenpairs of a dense problem.
 template <class T>
-constexpr work_time dense_time(std::int64_t n) {
+work_time dense_time(std::int64_t n) {
   const auto order = static_cast<double>(n);
   return work_time(0.05 * order * order) + 4 * order * product_time<T>(n * n);
 }

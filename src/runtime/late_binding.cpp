@@ -3,6 +3,7 @@
 // can't return.
 #include <dlfcn.h>
 #include <link.h>
+#include <sys/platform/x86.h>
 
 #include <atomic>
 #include <climits>
@@ -78,15 +79,14 @@ void* open(const companion& library) {
 
 // Any call may meet an instruction that an older processor lacks. Who only loads the library goes on.
 [[gnu::constructor(101)]] static void look_at_processor() {
-  __builtin_cpu_init();
-  if (!__builtin_cpu_supports("avx2"))
+  if (!CPU_FEATURE_ACTIVE(AVX2))  // __builtin_cpu_supports() knows the processors of two makers only
     std::fputs("ozr_threads: this processor lacks AVX2, so the first call will end the process\n", stderr);
 }
 
 extern "C" {
 
 extern late_library ozr_late_core, ozr_late_scheduler;
-bool ozr_late_wide_vectors = __builtin_cpu_supports("avx512f");
+bool ozr_late_wide_vectors = CPU_FEATURE_ACTIVE(AVX512F);
 
 // Several threads may bind a library or a function at once: all find the same address.
 static void* bind(const companion& library, std::atomic<void*>& bound) {

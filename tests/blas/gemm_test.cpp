@@ -120,7 +120,7 @@ TYPED_TEST(Gemm, OtherFormsGiveTheSame) {
     routines.push_back(entries<T>::gemm3m_direct);
   }
   for (const auto routine : routines) {
-    for (const sizes s : {sizes{3, 2, 4}, sizes{150, 210, 61}, sizes{1, 40, 3}}) {
+    for (const sizes s : {sizes{3, 2, 4}, sizes{150, 210, 70}, sizes{1, 40, 3}}) {
       check('T', 'N', s, make<T>(2, -1), make<T>(0, 1), whole_matrix<T>(s.m, s.n, 3), routine);
     }
   }

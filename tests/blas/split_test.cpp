@@ -29,7 +29,7 @@ TEST(Split, GridsCoverTheResultOnce) {
 
 TEST(Split, GridsFollowTheShape) {
   const auto expect = [](std::int64_t m, std::int64_t n, std::int64_t k, std::int64_t pieces, grid expected) {
-    const grid blocks = product_grid(m, n, pieces, ozr::product_time<double>(m * n * k));
+    const grid blocks = product_grid(m, n, pieces, ozr::fastest_product_time<double>(m * n * k));
     EXPECT_EQ(blocks.rows, expected.rows) << m << " by " << n;
     EXPECT_EQ(blocks.columns, expected.columns) << m << " by " << n;
   };

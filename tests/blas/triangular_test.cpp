@@ -166,17 +166,22 @@ TEST(Triangular, ProductWithPackedStorage) {
   check_packed_storage<double>(ozr_blas_dptrmm);
 }
 
-// The core picks its vectors by the class of the processor.
+// The core picks its vectors by the class of the processor. At this size one thread takes products of every
+// kind for the two sides.
 TYPED_TEST(Triangular, OlderProcessorsDoAsWell) {
   using T = TypeParam;
   const ozr_core::tuned_answer older("processor class", 5);
-  const matrix<T> x = whole_matrix<T>(90, 90, 2), a = stored_triangle<T>(90, 'L', 'N');
+  const budget_scope single(1);
+  constexpr std::int64_t n = 165;
+  const matrix<T> x = whole_matrix<T>(n, n, 2), a = stored_triangle<T>(n, 'L', 'N');
   for (const char side : {'L', 'R'}) {
+    const char trans = side == 'L' ? 'T' : 'N';
+    const matrix<T> full = op(trans, without_gaps(a));
     matrix<T> b = x, product = x;
-    add_product(T(1), side == 'L' ? without_gaps(a) : x, side == 'L' ? x : without_gaps(a), T(0), product);
-    call(entries<T>::trmm, side, 'L', 'N', 'N', 90, 90, T(1), a.data(), a.ld, b.data(), b.ld);
+    add_product(T(1), side == 'L' ? full : x, side == 'L' ? x : full, T(0), product);
+    call(entries<T>::trmm, side, 'L', trans, 'N', n, n, T(1), a.data(), a.ld, b.data(), b.ld);
     EXPECT_TRUE(close(b.values, product.values, 0)) << side;
-    call(entries<T>::trsm, side, 'L', 'N', 'N', 90, 90, T(1), a.data(), a.ld, b.data(), b.ld);
+    call(entries<T>::trsm, side, 'L', trans, 'N', n, n, T(1), a.data(), a.ld, b.data(), b.ld);
     EXPECT_TRUE(close(b.values, x.values, 0)) << side;
   }
 }

@@ -1,6 +1,7 @@
 // BLAS under the core's names: one routine for each kind of argument list and result.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <complex>
 #include <cstdint>
@@ -101,8 +102,14 @@ TEST(blas, products_of_16_threads_at_once_are_right_and_start_no_thread) {
 #else
   constexpr int threads_at_rest = 1;
 #endif
-  const std::filesystem::directory_iterator tasks("/proc/self/task");
-  EXPECT_EQ(std::distance(begin(tasks), end(tasks)), threads_at_rest);
+  const auto listed_threads = [] {
+    const std::filesystem::directory_iterator tasks("/proc/self/task");
+    return std::distance(begin(tasks), end(tasks));
+  };
+  // The kernel may list joined threads a little longer.
+  for (int wait = 0; wait < 100 && listed_threads() > threads_at_rest; ++wait)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(listed_threads(), threads_at_rest);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "common/core/extents.h"
 #include "common/element.h"
 #include "ozr/blas.h"
+#include "platform/core/blas/cblas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/blas/double_gemm.h"
 #include "platform/core/blas/transposed_gemm.h"
@@ -28,13 +29,6 @@ template <class T>
 bool is_worth_panels(int64_t m, int64_t n, int64_t k) {
   return std::min({m, n, k}) >= 32 && 1.0 * m * n * k > most_small<T>;
 }
-
-// The codes of OpenBLAS's C interface; 0 for a letter that is invalid.
-constexpr int32_t by_columns = 102;
-int32_t cblas_trans(char trans) { return trans == 'N' ? 111 : trans == 'T' ? 112 : trans == 'C' ? 113 : 0; }
-int32_t cblas_uplo(char uplo) { return uplo == 'U' ? 121 : uplo == 'L' ? 122 : 0; }
-int32_t cblas_diag(char diag) { return diag == 'N' ? 131 : diag == 'U' ? 132 : 0; }
-int32_t cblas_side(char side) { return side == 'L' ? 141 : side == 'R' ? 142 : 0; }
 
 // OpenBLAS's kernels for small products, which read the operands where they are. One adds to beta C, the other
 // doesn't look at what C holds.
@@ -183,8 +177,8 @@ bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m
 }  // namespace
 }  // namespace ozr_core
 
-// These take the place of OpenBLAS's own. Its kernels remain behind the names of its C interface. With alpha 0 the
-// operands mean nothing, but those for small products multiply them all the same.
+// These take the place of OpenBLAS's own. With alpha 0 the operands mean nothing, but its kernels for small products
+// multiply them all the same.
 #define OZR_GEMM(p, T, scalar, address)                                                                      \
   extern "C" void cblas_##p##gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n,      \
                                   int64_t k, scalar alpha, const T* a, int64_t lda, const T* b, int64_t ldb, \

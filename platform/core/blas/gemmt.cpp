@@ -1,8 +1,8 @@
 // One triangle of a general product, C := alpha op(A) op(B) + beta C. The triangle is halved again and again:
 // what lies beside the two halves is an ordinary product, and the smallest triangles are cut from a square.
 //
-// Small real rank-k updates run here too: OpenBLAS has faster kernels for small products than for
-// small updates.
+// Small real rank-k updates run here too on processors with 512-bit vectors: for these OpenBLAS has faster kernels for
+// small products than for small updates.
 #include <algorithm>
 #include <limits>
 #include <type_traits>
@@ -11,6 +11,7 @@
 #include "common/core/extents.h"
 #include "common/unset_array.h"
 #include "platform/core/blas/transposed_gemm.h"
+#include "platform/core/services.h"
 
 namespace ozr_core {
 namespace {
@@ -128,7 +129,7 @@ constexpr int64_t largest_order_of_syrk = std::is_same_v<T, float> ? 256
     if (refuses(#p "syrk", option{uplo, triangles}, option{trans, transpositions}) ||               \
         refuses_update(#p "syrk", *trans, *n, *k, *lda, *ldc))                                      \
       return;                                                                                       \
-    if (*n > largest_order_of_syrk<T>)                                                              \
+    if (*n > largest_order_of_syrk<T> || ozr_serv_cpu_detect() != 7)                                \
       return ozr_blas_##p##syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);                    \
     const char* const other = ozr::is_letter(*trans, 'N') ? "T" : "N";                              \
     ozr_blas_x##p##gemmt(uplo, trans, other, n, k, alpha, a, lda, a, lda, beta, c, ldc);            \

@@ -1,10 +1,19 @@
-// Products with a real symmetric matrix, C := alpha A B + beta C or alpha B A + beta C. They take the
-// place of OpenBLAS's, which run at a third to a half of the speed of general products when they are small.
+// Products with a real symmetric matrix, C := alpha A B + beta C or alpha B A + beta C. Where processors have 512-bit
+// vectors they take the place of OpenBLAS's, which run at a third to a half of the speed of general products when they
+// are small.
 //
 // A is halved again and again. The block beside the two halves is an ordinary factor, which contributes
 // twice: as it is stored and mirrored. The smallest halves are written out as full squares.
 #include "common/core/blas.h"
 #include "common/core/extents.h"
+#include "platform/core/blas/cblas.h"
+#include "platform/core/services.h"
+
+#define OZR_CBLAS_SYMM(p, T)                                                                                 \
+  extern "C" void cblas_##p##symm(int32_t layout, int32_t side, int32_t uplo, int64_t m, int64_t n, T alpha, \
+                                  const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,            \
+                                  int64_t ldc);
+OZR_FOR_REAL_TYPES(OZR_CBLAS_SYMM)
 
 namespace ozr_core {
 namespace {
@@ -73,6 +82,7 @@ struct symmetric_product {
 }  // namespace ozr_core
 
 using namespace ozr::core;
+using namespace ozr_core;
 
 // The names by which OpenBLAS itself calls them.
 #define OZR_CORE_SYMM(p, T)                                                                                \
@@ -82,8 +92,11 @@ using namespace ozr::core;
     if (refuses(#p "symm", option{side, sides}, option{uplo, triangles}) ||                                \
         refuses_symmetric(#p "symm", *side, *m, *n, *lda, *ldb, *ldc) || *m == 0 || *n == 0)               \
       return;                                                                                              \
+    if (ozr_serv_cpu_detect() != 7)                                                                        \
+      return cblas_##p##symm(by_columns, cblas_side(ozr::capital(*side)), cblas_uplo(ozr::capital(*uplo)), \
+                             *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                            \
     const bool left = ozr::is_letter(*side, 'L'), upper = ozr::is_letter(*uplo, 'U');                      \
-    ozr_core::symmetric_product<T>{left, upper, left ? *n : *m, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}  \
-        .run(0, left ? *m : *n);                                                                           \
+    symmetric_product<T>{left, upper, left ? *n : *m, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.run(       \
+        0, left ? *m : *n);                                                                                \
   }
 OZR_FOR_REAL_TYPES(OZR_CORE_SYMM)

@@ -123,7 +123,7 @@ template <class R>
 bool multiply_transposed(int64_t m, int64_t n, int64_t k, R alpha, const R* a, int64_t lda, const R* b,
                          int64_t ldb, R beta, R* c, int64_t ldc) {
   if (std::min(m, n) < 2 || k > longest_inner) return false;
-  if (has_kernel(m, n, k, alpha, beta) || ozr_serv_cpu_detect() != 7) return false;
+  if (ozr_serv_cpu_detect() != 7 || has_kernel(m, n, k, alpha, beta)) return false;
   constexpr int64_t most = 2 * lanes<R>;
   for (int64_t i = 0; i < m; i += most) {
     const int64_t rows = std::min(most, m - i);

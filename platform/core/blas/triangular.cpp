@@ -15,6 +15,7 @@
 #include "common/core/services.h"
 #include "common/magnitude.h"
 #include "common/unset_array.h"
+#include "platform/core/blas/cblas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/services.h"
 
@@ -279,7 +280,8 @@ struct triangular_system {
     constexpr int64_t lanes = 64 / sizeof(typename element<T>::real) * (element<T>::parts == 2 ? 1 : 2);
     const int64_t over = lines % lanes;
     const int64_t wide = ozr_serv_cpu_detect() != 7 ? 0 : over <= lanes / 2 ? lines - over : lines;
-    run_on_lines_wide<what>(triangle, order, scale, {view.data, view.unknown_step, view.line_step, wide});
+    if (wide > 0)  // Merely to enter it takes a processor with such vectors.
+      run_on_lines_wide<what>(triangle, order, scale, {view.data, view.unknown_step, view.line_step, wide});
     const line_view<T> rest{view.data + wide * view.line_step, view.unknown_step, view.line_step,
                             lines - wide};
     rest.lines <= lanes / 4 ? run_on_lines<what, 16>(triangle, order, scale, rest)
@@ -314,6 +316,17 @@ int64_t invalid_argument(char side, char uplo, char trans, char diag, int64_t m,
   }
 OZR_FOR_ALL_TYPES(OZR_TRSV)
 
+extern "C" void cblas_strsm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag,
+                            int64_t m, int64_t n, float alpha, const float* a, int64_t lda, float* b,
+                            int64_t ldb);
+
+// OpenBLAS multiplies by the reciprocals of the diagonal, whatever they are.
+bool has_reciprocals(int64_t order, const float* a, int64_t lda) {
+  float least = 1;
+  for (int64_t i = 0; i < order; ++i) least = std::min(least, std::abs(a[i * (lda + 1)]));
+  return !std::isinf(1 / least);
+}
+
 template <class T>
 void trsm(const char* routine, const char* side_letter, const char* uplo_letter, const char* trans_letter,
           const char* diag_letter, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, T* b,
@@ -330,6 +343,14 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
   if (side == 'L' && n == 1) {
     for (int64_t i = 0; i < m && alpha != T(1); ++i) b[i] *= alpha;
     return trsv(uplo_letter, trans_letter, diag_letter, m, a, lda, b);
+  }
+  // Without 512-bit vectors OpenBLAS's kernels for floats are the faster ones, once they have prepared their work.
+  if constexpr (std::is_same_v<T, float>) {
+    constexpr int64_t small = 16 * 16;
+    if (m * n > small && ozr_serv_cpu_detect() != 7 &&
+        (diag == 'U' || has_reciprocals(side == 'L' ? m : n, a, lda)))
+      return cblas_strsm(by_columns, cblas_side(side), cblas_uplo(uplo), cblas_trans(trans), cblas_diag(diag),
+                         m, n, alpha, a, lda, b, ldb);
   }
   const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
