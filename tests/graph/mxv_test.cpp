@@ -371,6 +371,25 @@ TEST(Mxv, PreparationAndThreadsChangeNoResult) {
   }
 }
 
+// In x A the first factor is x.
+TEST(Mxv, TakesTheValuesOfAVectorFromTheLeft) {
+  const matrix_model a = random_matrix(50, 40, 0.1, 13);
+  const vector_model x = random_vector(50, 1, 14);
+  const struct {
+    int first, second;
+    type_code type;
+  } pairs[] = {{OZR_GRAPH_ANY_FIRST_FP32, OZR_GRAPH_ANY_SECOND_FP32, type_code::fp32},
+               {OZR_GRAPH_ANY_FIRST_INT32, OZR_GRAPH_ANY_SECOND_INT32, type_code::int32},
+               {OZR_GRAPH_MIN_FIRST_INT32, OZR_GRAPH_MIN_SECOND_INT32, type_code::int32}};
+  for (const auto& [first, second, type] : pairs) {
+    const test_matrix matrix(a, {type_code::int32, type_code::int32, type}, forms::csc);
+    const test_vector factor(x, type_code::int32, type, true);
+    const vector_handle w;
+    ASSERT_EQ(ozr_graph_vxm_internal(w, nullptr, 0, first, factor, matrix, nullptr, 0, 0), 0);
+    EXPECT_EQ(read(w, type), multiply(with_code(second), a.transposed(), x));
+  }
+}
+
 // A row that is summed up in several pieces, beside one that isn't.
 TEST(Mxv, SumsUpLongRows) {
   matrix_model a = random_matrix(3, 9000, 0.001, 17);

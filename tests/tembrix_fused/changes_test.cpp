@@ -7,12 +7,14 @@ namespace {
 using real_door = fused_door<double, std::int64_t>;
 using rows = std::vector<std::int64_t>;
 
-// Changes the last entry of each row, which every type stores in that row.
+// Changes the last entry of each row, which every type stores in that row. Unless the matrix is definite, the sizes of
+// rows and columns change, too.
 template <class T>
 typed_matrix<T> changed(typed_matrix<T> a, const rows& which) {
+  const double factor = a.type == 2 || a.type == 4 ? 0.875 : 0x1p-30;
   for (const std::int64_t i : which) {
     const auto [j, value] = *a.rows[i].rbegin();
-    a.set(i, j, value * 0.875);
+    a.set(i, j, value * factor);
   }
   return a;
 }
