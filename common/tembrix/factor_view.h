@@ -182,7 +182,8 @@ struct factor_shape {
       return most;
     }
     for (std::int64_t s = of.first; s <= of.last; ++s)
-      most = std::max(most, row_index_start[s] - row_index_start[s - 1] - first_block(s + 1) + first_block(s));
+      most =
+          std::max(most, row_index_start[s] - row_index_start[s - 1] - first_block(s + 1) + first_block(s));
     return most * rows.uniform_size();
   }
 
