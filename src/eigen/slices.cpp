@@ -150,8 +150,10 @@ class slicer {
   interval_answer solve_by_one_shift() {
     // A value of a third of their size isn't drowned by one next to the shift.
     const double near = 0.3 * size_ * std::numeric_limits<double>::epsilon() / precision();
-    // Most matrices have no negative eigenvalue, and none of A lies beyond its norm.
-    place at = {0, !is_low() ? matrices_.norm() + near : adds_up_to_zero() ? near : 0, 0};
+    // Nothing lies beyond the norm of A alone, and few values of a pencil beyond twice its norm.
+    const double norm = matrices_.norm(), beyond = matrices_.b ? 2 * norm : norm + near;
+    // Most matrices have no negative eigenvalue.
+    place at = {0, !is_low() ? beyond : adds_up_to_zero() ? near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
         at.distance = at.surely_beyond > 0 ? std::sqrt(at.distance * at.surely_beyond)
@@ -186,17 +188,19 @@ class slicer {
     if (!polish({0, 1})) return interval_answer::not_converged;
     size_ = std::max(size_, matrices_.size_of_terms(search_.vectors, run.value(0)));
     rounding_ = rounding_at(0);
-    // What rounding leaves of the last value, in units of what is allowed.
-    const auto drowned = [&] {
+    // What rounding may leave in the last value, and what it does in units of that.
+    const auto allowed = [&] {
       const double last = run.value(wanted - 1);
-      return run.rounding(run.distance(wanted - 1)) /
-             std::max(rounding_at(last), precision() * std::abs(last));
+      return std::max(rounding_at(last), precision() * std::abs(last));
     };
+    const auto drowned = [&] { return run.rounding(run.distance(wanted - 1)) / allowed(); };
     const auto spread = [&] {
       return run.distance(std::min(wanted, run.krylov.size() - 1)) - run.distance(0);
     };
     const auto finds_better_place = [&] {
-      const double now = run.distance(0), better = std::max(run.error(0), spread() / 16);
+      // From a 16th of the spread, rounding leaves 18 epsilon of it: too much for a last value that is small beside the first.
+      const bool would_drown = 18 * std::numeric_limits<double>::epsilon() * spread() > allowed();
+      const double now = run.distance(0), better = std::max(run.error(0), spread() / (would_drown ? 3 : 16));
       // Copies look alike from everywhere.
       if (better <= 1000 * rounding_ || std::max(now / better, better / now) <= 4) return false;
       at = {run.value(0), better, now};

@@ -114,6 +114,21 @@ TEST(EigenSlices, FindAnEndWhereverItLies) {
   }
 }
 
+// A string on springs of every stiffness. Each value for itself would need a factor for every bisection on the way to it.
+TEST(EigenSlices, FindAnEndOfAllSizesByFewFactors) {
+  const sparse_scope sparse;
+  const problem posed = {model_of(300, 300, [](auto i, auto j) {
+    if (i != j) return -1.0 * (std::abs(i - j) == 1);
+    return 2 + (i % 10 == 0 ? std::ldexp(1, static_cast<int>(i / 10)) : 0);
+  })};
+  const std::vector<double> all = posed.eigenvalues();
+  const ozr_core::allocation_watch watch;
+  const answer got = solve(posed, {.which = "L", .wanted = 40, .method = interval});
+  EXPECT_LT(watch.requests(), 4000);  // 15,000 where each bisection takes a factor
+  ASSERT_EQ(got.status, 0);
+  EXPECT_TRUE(close(got.values, {all.end() - 40, all.end()}, 1e-12 * all.back()));
+}
+
 TEST(EigenInterval, ReadsTheUpperTriangleOfAGeneralMatrixAndImpliedOnes) {
   const model symmetric = symmetric_model(40);
   const model upper = model_of(40, 40, [&](auto i, auto j) { return j >= i ? symmetric(i, j) : 0; });
