@@ -166,13 +166,13 @@ TEST(Triangular, ProductWithPackedStorage) {
   check_packed_storage<double>(ozr_blas_dptrmm);
 }
 
-// The core picks its vectors by the class of the processor. At this size one thread takes products of every
+// The core picks its vectors by the class of the processor. At these sizes one thread takes products of every
 // kind for the two sides.
 TYPED_TEST(Triangular, OlderProcessorsDoAsWell) {
   using T = TypeParam;
   const ozr_core::tuned_answer older("processor class", 5);
   const budget_scope single(1);
-  constexpr std::int64_t n = 165;
+  constexpr std::int64_t n = ozr::is_complex<T> ? 100 : 165;
   const matrix<T> x = whole_matrix<T>(n, n, 2), a = stored_triangle<T>(n, 'L', 'N');
   for (const char side : {'L', 'R'}) {
     const char trans = side == 'L' ? 'T' : 'N';
