@@ -10,6 +10,7 @@
 #include "common/work_time.h"
 #include "ozr/types.h"
 #include "platform/core/core.h"
+#include "platform/core/services.h"
 
 namespace {
 
@@ -79,11 +80,12 @@ constexpr rule rules[] = {
     {"GETRF", query::block, [](const sizes& s) { return part_of(s.shorter(), 16, 32, 256); }},
     {"GETRF", query::longest_run, [](const sizes& s) -> int64_t { return s.shorter() < 2000 ? 4 : 2; }},
     // The same for QR, whose panels take longer and so are narrower. One thread gains by blocks when the other side is
-    // much longer, and for medium real matrices.
+    // much longer, and with 512-bit vectors for medium real matrices.
     {"GEQRF", query::shortest_in_blocks,
      [](const sizes& s) {
        const int64_t k = s.shorter(), longer = std::max(s.n1, s.n2), work = k * k * (longer - k / 3);
-       const bool is_medium_real = (s.type == 'S' || s.type == 'D') && !s.takes(3000, work);
+       const bool is_medium_real =
+           (s.type == 'S' || s.type == 'D') && !s.takes(3000, work) && ozr_serv_cpu_detect() == 7;
        return s.takes(200, work) && (s.n3 > 1 || longer >= 8 * k || is_medium_real) ? 0 : never;
      }},
     {"GEQRF", query::block,
