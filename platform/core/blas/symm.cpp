@@ -1,6 +1,6 @@
-// Products with a real symmetric matrix, C := alpha A B + beta C or alpha B A + beta C. Where processors have 512-bit
-// vectors they take the place of OpenBLAS's, which run at a third to a half of the speed of general products when they
-// are small.
+// Products with a real symmetric matrix, C := alpha A B + beta C or alpha B A + beta C. They take the place of
+// OpenBLAS's, which run at a third to a half of the speed of general products when they are small. Without 512-bit
+// vectors that holds only for few lines of B.
 //
 // A is halved again and again. The block beside the two halves is an ordinary factor, which contributes
 // twice: as it is stored and mirrored. The smallest halves are written out as full squares.
@@ -78,6 +78,9 @@ struct symmetric_product {
   }
 };
 
+// OpenBLAS copies all of A, which takes longer than to multiply it by few lines.
+bool suits_openblas(int64_t order, int64_t lines) { return order <= 4 * lines && ozr_serv_cpu_detect() != 7; }
+
 }  // namespace
 }  // namespace ozr_core
 
@@ -92,11 +95,11 @@ using namespace ozr_core;
     if (refuses(#p "symm", option{side, sides}, option{uplo, triangles}) ||                                \
         refuses_symmetric(#p "symm", *side, *m, *n, *lda, *ldb, *ldc) || *m == 0 || *n == 0)               \
       return;                                                                                              \
-    if (ozr_serv_cpu_detect() != 7)                                                                        \
-      return cblas_##p##symm(by_columns, cblas_side(ozr::capital(*side)), cblas_uplo(ozr::capital(*uplo)), \
-                             *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                            \
     const bool left = ozr::is_letter(*side, 'L'), upper = ozr::is_letter(*uplo, 'U');                      \
-    symmetric_product<T>{left, upper, left ? *n : *m, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.run(       \
-        0, left ? *m : *n);                                                                                \
+    const int64_t order = left ? *m : *n, lines = left ? *n : *m;                                          \
+    if (suits_openblas(order, lines))                                                                      \
+      return cblas_##p##symm(by_columns, cblas_side(left ? 'L' : 'R'), cblas_uplo(upper ? 'U' : 'L'), *m,  \
+                             *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                                \
+    symmetric_product<T>{left, upper, lines, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.run(0, order);      \
   }
 OZR_FOR_REAL_TYPES(OZR_CORE_SYMM)

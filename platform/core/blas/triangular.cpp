@@ -344,18 +344,20 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
     for (int64_t i = 0; i < m && alpha != T(1); ++i) b[i] *= alpha;
     return trsv(uplo_letter, trans_letter, diag_letter, m, a, lda, b);
   }
-  // Without 512-bit vectors OpenBLAS's kernels for floats are the faster ones, once they have prepared their work.
+  const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
+  const int64_t order = left ? m : n, lines = left ? n : m;
+  // Without 512-bit vectors OpenBLAS's kernels for floats are the faster ones, where there is enough to do after they
+  // have copied the triangle.
   if constexpr (std::is_same_v<T, float>) {
-    constexpr int64_t small = 16 * 16;
-    if (m * n > small && ozr_serv_cpu_detect() != 7 &&
-        (diag == 'U' || has_reciprocals(side == 'L' ? m : n, a, lda)))
+    constexpr int64_t few_lines = 8, few_elements = 128;
+    if (lines > few_lines && order * lines > few_elements && ozr_serv_cpu_detect() != 7 &&
+        (diag == 'U' || has_reciprocals(order, a, lda)))
       return cblas_strsm(by_columns, cblas_side(side), cblas_uplo(uplo), cblas_trans(trans), cblas_diag(diag),
                          m, n, alpha, a, lda, b, ldb);
   }
-  const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
-                                    b,    ldb,   left ? n : m};
-  system.template run<task::solve>(0, left ? m : n, alpha);
+                                    b,    ldb,   lines};
+  system.template run<task::solve>(0, order, alpha);
 }
 
 }  // namespace
