@@ -1,3 +1,4 @@
+#include "platform/core/test_hooks.h"
 #include "tests/blas/entries.h"
 
 namespace {
@@ -50,6 +51,13 @@ TEST(Symm, AgreesWithTheSumsWrittenOut) {
   check<double>(ozr_blas_dsymm, false);
   check<std::complex<float>>(ozr_blas_csymm, false);
   check<std::complex<double>>(ozr_blas_zsymm, false);
+}
+
+// There the core leaves most real products to other kernels.
+TEST(Symm, OlderProcessorsDoAsWell) {
+  const ozr_core::tuned_answer older("processor class", 5);
+  check<float>(ozr_blas_ssymm, false);
+  check<double>(ozr_blas_dsymm, false);
 }
 
 TEST(Hemm, AgreesWithTheSumsWrittenOut) {

@@ -1,4 +1,5 @@
 // gemmt, syrk, syr2k, herk and her2k.
+#include "platform/core/test_hooks.h"
 #include "src/blas/split.h"
 #include "tests/blas/entries.h"
 
@@ -115,6 +116,13 @@ void check_rank_k(RankK* rank_k, Rank2k* rank_2k) {
 TYPED_TEST(TriangleUpdate, SymmetricUpdatesAgreeWithTheSumsWrittenOut) {
   using T = TypeParam;
   check_rank_k<T, T>(entries<T>::syrk, entries<T>::syr2k);
+}
+
+// There the core has other kernels for these.
+TEST(SymmetricUpdate, OlderProcessorsDoAsWell) {
+  const ozr_core::tuned_answer older("processor class", 5);
+  check_rank_k<float, float>(ozr_blas_ssyrk, ozr_blas_ssyr2k);
+  check_rank_k<double, double>(ozr_blas_dsyrk, ozr_blas_dsyr2k);
 }
 
 TEST(HermitianUpdate, AgreesWithTheSumsWrittenOut) {
