@@ -2,15 +2,17 @@
 // factor may belong to another matrix; only the residual r = b - op(A) x tells. An x is right when
 //
 //   1. each r(i) is rounding beside the terms that its row adds up, |b| + |op(A)| |x|;
-//   2. and that rounding hides neither all of b nor a part that no x explains.
+//   2. and rounding doesn't make up a part of it that hides b.
 //
 // The first judges every unknown by its own size, whatever the units. But any x passes it that is large enough, and a
-// singular system leads to such ones. It has some v with v' op(A) = 0, so v' b = v' r for any x, and b has a solution
-// only if v' b is nothing. Where it isn't, x is wrong if rounding may be that large. Only the part of x that op(A) x
-// doesn't feel counts there, as no row holds it. A regular system may be asked with any v: op(A) x explains v' b.
+// singular system leads to such ones. It has some v with v' op(A) = 0, so v' b = v' r for any x, and b has a solution only
+// if v' b is nothing. A regular system may be asked with any v: op(A) x explains v' b. Where rounding may hide either,
+// refine.h looks at x without its loose part, which rounding moves as nothing holds it: then v' b must be rounding in
+// the terms of what is held.
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 
@@ -37,8 +39,14 @@ struct solution_limits {
   double well_solved() const { return 100 * epsilon; }
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
-constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-8},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-4, 1e-4};
+constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-7},
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-4, 3e-4};
+
+// The next of some random numbers from -1 to 1, the same on every machine.
+inline double next_random(uint32_t& state) {
+  state = state * 1664525 + 1013904223;
+  return state * 0x1p-31 - 1;
+}
 
 template <class U>
 double largest_of(int64_t n, const U* vector) {
@@ -65,38 +73,50 @@ verdict look(int64_t n, const V* b, const V* r, const double* terms, const solut
   return found;
 }
 
-// What the second rule needs beside an x and its residual.
+// How b, and what x leaves of it, add up along some v.
+struct balance {
+  double load, left;    // |v' b| and |v' r|
+  double nothing;       // such a load may be errors in the elements of b,
+  double rounding;      // and such a one an epsilon of each term
+  double lost_by_sums;  // Long ones lose more.
+  bool hides_much,
+      hides_all;  // whether rounding is as large as a thousandth of b, or as b, in rows of size 1
+
+  bool is_explained() const { return left + rounding + lost_by_sums <= load / 2; }
+  bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
+};
+
+// v' op(A) = 0, or as near to that as the factor gets.
 template <class V>
 struct null_vector {
-  workspace<V> v;           // v' op(A) = 0, or as near to that as the factor gets
+  workspace<V> v;
   workspace<double> scale;  // makes rows of size 1
-  double error;             // of the elements of v, in rows of size 1
 
-  // Whether rounding is as large as such a part of b, in rows of size 1. An x that hides all of it would do for any b.
-  bool is_lost(const V* b, const V* r, const double* terms, double part) const {
+  balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
-    double load = 0, rounding = 0;
-    for (int64_t i = 0; i < v.size(); ++i) {
-      load = std::max(load, scale[i] * magnitude(b[i]));
-      rounding = std::max(rounding, scale[i] * (magnitude(r[i]) + epsilon * in_range(terms[i])));
-    }
-    return rounding > part * load;
-  }
-
-  // Whether v' b isn't nothing, but may be what is left and such a part of the terms.
-  bool is_hidden(const V* b, const V* r, const double* terms, double part,
-                 const solution_limits& limits) const {
+    constexpr double much = 1e-3;
     V load{}, left{};
-    double nothing = 0, rounding = 0;
+    long double squares = 0;  // of numbers from the whole range
+    double sums = 0, largest = 0, hidden = 0, lost = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
-      const double size = magnitude(v[i]);
+      const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
+      const double sum = in_range(terms[i]);
       load += conjugate(v[i]) * b[i];
       left += conjugate(v[i]) * r[i];
-      nothing += (limits.nothing * size + error * scale[i]) * magnitude(b[i]);
-      rounding += part * size * in_range(terms[i]);
+      const long double part = share * element;  // Its error is independent of the others'.
+      squares += part * part;
+      sums += share * sum;
+      largest = std::max(largest, scale[i] * element);
+      hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
+      lost = std::max(lost, scale[i] * (rest + limits.epsilon * sum));  // in the precision that callers get
     }
-    // So that a v which is no number clears nothing.
-    return !(magnitude(load) <= nothing || magnitude(load) > magnitude(left) + rounding);
+    return {magnitude(load),
+            magnitude(left),
+            limits.nothing * static_cast<double>(std::sqrt(squares)),
+            limits.epsilon * sums,
+            1000 * epsilon * sums,
+            hidden > much * largest,
+            lost > largest};
   }
 };
 

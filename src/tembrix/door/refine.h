@@ -8,6 +8,8 @@
 #include <functional>
 #include <optional>
 #include <type_traits>
+#include <utility>
+#include <vector>
 
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/in_core_road.h"
@@ -86,9 +88,7 @@ class refinement {
   // Where a null vector is known, it clears most columns without another product with A.
   verdict judge(const V* b, const V* r, const double* terms) const {
     verdict found = look(n_, b, r, terms, limits_);
-    if (found.hides_b && known_)
-      found.hides_b =
-          known_->is_lost(b, r, terms, 1) || known_->is_hidden(b, r, terms, lost_by_sums(), limits_);
+    if (found.hides_b && known_) found.hides_b = known_->weigh(b, r, terms, limits_).is_in_doubt();
     return found;
   }
 
@@ -136,64 +136,76 @@ class refinement {
   // Asks the second rule.
   bool hides_b(const V* b, const V* x) const {
     if (!known_) known_ = find_null_vector();
-    const workspace<V> r = needed<V>(n_);
+    const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
-    if (known_->is_lost(b, r.data(), terms.data(), 1)) return true;
-    if (!known_->is_hidden(b, r.data(), terms.data(), lost_by_sums(), limits_)) return false;
-    constexpr double first_digit = 0.1;
-    if (known_->is_lost(b, r.data(), terms.data(), first_digit)) return true;
-
-    // Perhaps only terms of the part that is held are so large. Refinement takes some of the loose part, too.
-    constexpr double most_taken = 1e5;
-    const workspace<V> zeros = needed<V>(n_, V(0)), loose = needed<V>(n_);
-    std::copy_n(x, n_, loose.data());
-    leave_loose_part(op_, loose.data());
-    even_system<V>(matrix_, op_).subtract(zeros.data(), loose.data(), r.data(), terms.data());
-    std::transform(terms.data(), terms.data() + n_, known_->scale.data(), terms.data(), std::divides());
-    return known_->is_hidden(b, zeros.data(), terms.data(), most_taken * limits_.epsilon, limits_);
+    const auto weigh = [&](const V* by) {
+      matrix_.subtract(op_, 1, b, by, r.data(), terms.data());
+      return known_->weigh(b, r.data(), terms.data(), limits_);
+    };
+    const balance whole = weigh(x);
+    if (whole.hides_all || !whole.is_in_doubt()) return whole.hides_all;
+    std::copy_n(x, n_, held.data());
+    if (!take_loose_part(held.data())) return false;
+    const balance rest = weigh(held.data());
+    const bool needs_no_more = rest.left <= rest.nothing + rest.rounding;
+    return needs_no_more ? whole.hides_much : !whole.is_explained();
   }
 
-  // Such a part of their terms: long ones lose more than an epsilon, and residuals are never found in single.
-  double lost_by_sums() const { return limits_.epsilon + 1000 * in_double_precision.epsilon; }
-
-  // Finds a v that has a share in every part of the system that nothing holds.
+  // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
-    constexpr double rounding = 1e-14;  // of the largest element
-    const even_system<V> even(matrix_, op_);
-    null_vector<V> found{needed<V>(n_), needed<double>(n_), 0};
-    auto& [v, scale, error] = found;
-    std::ranges::transform(even.sizes(), scale.data(), [](double size) { return 1 / size; });
+    null_vector<V> found{needed<V>(n_), needed<double>(n_)};
+    const auto& [v, scale] = found;
+    std::ranges::transform(even_system<V>(matrix_, op_).sizes(), scale.data(),
+                           [](double size) { return 1 / size; });
     uint32_t random = 1;
-    for (int64_t i = 0; i < n_; ++i) {
-      random = random * 1664525 + 1013904223;
-      const double part = random * 0x1p-31 - 1;
-      v[i] = (part + std::copysign(1, part)) * scale[i];  // None is small.
+    for (V& element : v) {
+      const double part = next_random(random);
+      element = part + std::copysign(1, part);  // None is small.
     }
-    leave_loose_part(op_ == 0 ? 1 : 0, v.data());
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), terms.data());
+    matrix_.solve(adjoint(), 1, r.data(), d.data());
+    std::ranges::transform(v, d, v.data(), std::plus());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
-    for (int64_t i = 0; i < n_; ++i) error = std::max(error, rounding * magnitude(v[i]) / scale[i]);
     return found;
   }
 
-  // Leaves of x what op(A) x doesn't feel, by refinement of op(A) x = 0.
-  void leave_loose_part(int64_t op, V* x) const {
-    constexpr int most_steps = 3;
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
+  // Takes out of x what nothing holds, and answers whether there was any. There the factor makes another first digit of op(A) x
+  // and rounding errors in its terms.
+  bool take_loose_part(V* x) const {
+    constexpr double first_digit = 0.1, errors = 3;
+    constexpr int most_steps = 8, looks = 2;  // By chance one sees no change.
+    const even_system<V> columns(matrix_, adjoint());
+    const workspace<double>& sizes = columns.sizes();  // make unknowns comparable
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), even = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    bool is_over = false;  // once next to nothing is left of each unknown
-    for (int step = 0; step < most_steps && !is_over; ++step) {
-      matrix_.subtract(op, 1, zeros.data(), x, r.data(), terms.data());
-      matrix_.solve(op, 1, r.data(), d.data());
-      is_over = true;
-      for (int64_t i = 0; i < n_; ++i) {
-        const V rest = x[i] + d[i];
-        is_over &= magnitude(rest) <= limits_.nothing * magnitude(x[i]);
-        x[i] = rest;
-      }
+    std::transform(x, x + n_, sizes.data(), even.data(), std::multiplies());
+    std::vector<workspace<V>> loose;  // of length 1, and orthogonal
+    uint32_t random = 1;
+    for (int step = 0, held = 0; step < most_steps && held < looks; ++step) {
+      matrix_.subtract(op_, 1, zeros.data(), x, r.data(), terms.data());
+      for (int64_t i = 0; i < n_; ++i)
+        r[i] = next_random(random) * errors * limits_.epsilon * in_range(terms[i]) - r[i];
+      workspace<V> change = needed<V>(n_);
+      matrix_.solve(op_, 1, r.data(), change.data());
+      for (int64_t i = 0; i < n_; ++i) change[i] = (change[i] - x[i]) * sizes[i];
+      for (const workspace<V>& other : loose)
+        core::axpy(n_, -core::dotc(n_, other.data(), 1, change.data(), 1), other.data(), 1, change.data(), 1);
+      const double length = core::nrm2(n_, change.data(), 1);
+      const bool is_held = length <= first_digit * core::nrm2(n_, even.data(), 1);
+      held = is_held ? held + 1 : 0;
+      if (is_held) continue;
+      core::scal(n_, 1 / length, change.data(), 1);
+      core::axpy(n_, -core::dotc(n_, change.data(), 1, even.data(), 1), change.data(), 1, even.data(), 1);
+      std::ranges::transform(even, sizes, x, std::divides());
+      loose.push_back(std::move(change));
     }
+    return !loose.empty();
   }
+
+  int64_t adjoint() const { return op_ == 0 ? 1 : 0; }
 
   const factored_matrix<V>& matrix_;
   const int64_t op_, n_;
