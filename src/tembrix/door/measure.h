@@ -91,6 +91,7 @@ template <class V>
 struct null_vector {
   workspace<V> v;
   workspace<double> scale;  // makes rows of size 1
+  workspace<double> reach;  // |v|' |op(A)|, which leaves only the unknowns that v feels
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
@@ -116,7 +117,7 @@ struct null_vector {
             limits.epsilon * sums,
             1000 * epsilon * sums,
             hidden > much * largest,
-            lost > largest};
+            lost > largest / 2};
   }
 };
 

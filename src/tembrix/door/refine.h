@@ -153,20 +153,28 @@ class refinement {
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
-    null_vector<V> found{needed<V>(n_), needed<double>(n_)};
-    const auto& [v, scale] = found;
+    constexpr int most_steps = 6;  // Penalties leave much of theirs in each.
+    null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
+    const auto& [v, scale, reach] = found;
     std::ranges::transform(even_system<V>(matrix_, op_).sizes(), scale.data(),
                            [](double size) { return 1 / size; });
     uint32_t random = 1;
-    for (V& element : v) {
+    for (V& share : v) {
       const double part = next_random(random);
-      element = part + std::copysign(1, part);  // None is small.
+      share = part + std::copysign(1, part);  // None is small.
     }
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
-    const workspace<double> terms = needed<double>(n_);
-    matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), terms.data());
-    matrix_.solve(adjoint(), 1, r.data(), d.data());
-    std::ranges::transform(v, d, v.data(), std::plus());
+    bool is_over = false;  // once next to nothing is left of any, as in regular systems
+    for (int step = 0; step < most_steps && !is_over; ++step) {
+      matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
+      matrix_.solve(adjoint(), 1, r.data(), d.data());
+      is_over = true;
+      for (int64_t i = 0; i < n_; ++i) {
+        const V rest = v[i] + d[i];
+        is_over &= magnitude(rest) <= limits_.nothing * magnitude(v[i]);
+        v[i] = rest;
+      }
+    }
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
@@ -177,11 +185,15 @@ class refinement {
   bool take_loose_part(V* x) const {
     constexpr double first_digit = 0.1, errors = 3;
     constexpr int most_steps = 8, looks = 2;  // By chance one sees no change.
-    const even_system<V> columns(matrix_, adjoint());
-    const workspace<double>& sizes = columns.sizes();  // make unknowns comparable
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), even = needed<V>(n_);
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    std::transform(x, x + n_, sizes.data(), even.data(), std::multiplies());
+    const auto dot = [&](const V* one, const V* other) {
+      V sum{};
+      for (int64_t i = 0; i < n_; ++i)
+        sum += conjugate(known_->reach[i] * one[i]) * (known_->reach[i] * other[i]);
+      return sum;
+    };
+    const auto length = [&](const V* vector) { return std::sqrt(magnitude(dot(vector, vector))); };
     std::vector<workspace<V>> loose;  // of length 1, and orthogonal
     uint32_t random = 1;
     for (int step = 0, held = 0; step < most_steps && held < looks; ++step) {
@@ -190,16 +202,15 @@ class refinement {
         r[i] = next_random(random) * errors * limits_.epsilon * in_range(terms[i]) - r[i];
       workspace<V> change = needed<V>(n_);
       matrix_.solve(op_, 1, r.data(), change.data());
-      for (int64_t i = 0; i < n_; ++i) change[i] = (change[i] - x[i]) * sizes[i];
+      core::axpy(n_, V(-1), x, 1, change.data(), 1);
       for (const workspace<V>& other : loose)
-        core::axpy(n_, -core::dotc(n_, other.data(), 1, change.data(), 1), other.data(), 1, change.data(), 1);
-      const double length = core::nrm2(n_, change.data(), 1);
-      const bool is_held = length <= first_digit * core::nrm2(n_, even.data(), 1);
+        core::axpy(n_, -dot(other.data(), change.data()), other.data(), 1, change.data(), 1);
+      const double size = length(change.data());
+      const bool is_held = size <= first_digit * length(x);
       held = is_held ? held + 1 : 0;
       if (is_held) continue;
-      core::scal(n_, 1 / length, change.data(), 1);
-      core::axpy(n_, -core::dotc(n_, change.data(), 1, even.data(), 1), change.data(), 1, even.data(), 1);
-      std::ranges::transform(even, sizes, x, std::divides());
+      core::scal(n_, 1 / size, change.data(), 1);
+      core::axpy(n_, -dot(change.data(), x), change.data(), 1, x, 1);
       loose.push_back(std::move(change));
     }
     return !loose.empty();
