@@ -591,6 +591,89 @@ TYPED_TEST(Measure, AsksSoftPartsBesideStiffOnesForTheirBalance) {
   }
 }
 
+// Of two free chains the stiff one is pushed, and moves so little that its terms seem to explain that. The load on the soft one
+// balances.
+TYPED_TEST(Measure, AsksStiffPartsBesideSoftOnesForTheirBalance) {
+  using T = typename TypeParam::element;
+  constexpr int nodes = 10;
+  const T stiff = sizeof(real_of<T>) == 8 ? 0x1p32 : 0x1p14;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    typed_matrix<T> a(type, 2 * nodes);
+    for (int i = 0; i + 1 < 2 * nodes; ++i) {
+      const T stiffness = i < nodes ? T(1) : stiff;
+      if (i + 1 == nodes) continue;
+      a.rows[i][i] += stiffness, a.rows[i + 1][i + 1] += stiffness;
+      a.set(i, i + 1, -stiffness);
+      if (is_unsymmetric(type)) a.set(i + 1, i, -stiffness);
+    }
+    std::vector<T> b(2 * nodes);
+    b[0] = 1, b[nodes - 1] = -1, b[nodes] = 1;
+    door<T, typename TypeParam::integer> d(a);
+    EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << type;
+    b[2 * nodes - 1] = -1;
+    EXPECT_EQ(d.solve(b), 0) << type;
+  }
+}
+
+// A battery drives a current through resistors. Nothing fixes their potentials, but they ask for no current from outside.
+TYPED_TEST(Measure, AcceptsBatteriesWithoutAGround) {
+  using T = typename TypeParam::element;
+  constexpr int nodes = 11, battery = nodes;
+  for (const int type : matrix_types<T>()) {
+    if (is_definite(type)) continue;
+    for (const double ratio : {1.3, 1.7, 2.3, 2.9}) {
+      typed_matrix<T> a(type, nodes + 1);
+      const auto set = [&](int i, int j, T value) {
+        a.set(i, j, value);
+        if (is_unsymmetric(type)) a.set(j, i, value);
+      };
+      for (int i = 0; i + 1 < nodes; ++i) {
+        const T conductance = static_cast<T>(std::pow(ratio, -(i * 7 % nodes)));
+        a.rows[i][i] += conductance, a.rows[i + 1][i + 1] += conductance;
+        set(i, i + 1, -conductance);
+      }
+      set(0, battery, 1), set(nodes - 1, battery, -1);
+      std::vector<T> b(nodes + 1);
+      b[battery] = 9;
+      door<T, typename TypeParam::integer> d(a);
+      EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << type << " " << ratio;
+      EXPECT_LT(std::abs(d.x[0] - d.x[nodes - 1] - T(9)), 1e-3) << type << " " << ratio;
+    }
+  }
+}
+
+// Constraints that are sums of two others leave their forces open, and loads may be lost beside such forces.
+TEST(Measure, GivesLoadsAgainWhereConstraintsDependOnEachOther) {
+  constexpr int variables = 30, constraints = 15;
+  std::mt19937 random(1);
+  const auto whole = [&](int from, int to) { return from + static_cast<int>(random() % (to - from + 1)); };
+  int solved = 0;
+  for (int system = 0; system < 100; ++system) {
+    real_matrix a(11, variables + constraints);
+    for (int j = 0; j < variables; ++j) a.set(j, j, whole(1, 9));
+    for (int i = variables; i < a.order(); ++i) {
+      if (i % 5 == 4) {
+        for (const int other : {i - 1, i - 2})
+          for (const auto& [j, value] : a.rows[other]) a.rows[i][j] += value;
+      } else {
+        a.set(i, i - variables, 1);
+        for (int entry = 0; entry < 3; ++entry) a.set(i, whole(0, variables - 1), whole(1, 4));
+      }
+      for (const auto& [j, value] : a.rows[i]) a.set(j, i, value);
+    }
+    std::vector<double> x(a.order());
+    for (double& value : x) value = whole(-9, 9);
+    const std::vector<double> b = a.times(x);
+    real_door d(a);
+    d.control[OZR_TEMBRIX_MATCHING] = 1;
+    if (d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) != 0) continue;
+    ++solved;
+    EXPECT_TRUE(close(a.times(d.x), b, 1e-3)) << system;
+  }
+  EXPECT_GT(solved, 0);
+}
+
 // Two constraints that nearly say the same, late in an optimisation. The forces that hold them are so large that b is lost
 // beside them, but they are the only ones.
 TEST(Measure, FindsSolutionsThatHideTheRightSide) {
