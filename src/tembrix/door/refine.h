@@ -109,6 +109,7 @@ class refinement {
       const double rounding = limits_.well_solved() * largest_of(n_, best_terms.data());
       const bool halves = now.error < found.error / 2 && !(now_left > std::max(left / 2, rounding));
       if (!halves && now.error > limits_.well_solved()) return false;
+      if (!halves && hides_b(given_b, x.data())) return true;  // The best stays.
       found = now, left = now_left;
       std::ranges::copy(x, best);
       std::copy_n(terms, n_, best_terms.data());
