@@ -345,6 +345,35 @@ TEST(Measure, RefusesSolutionsThatAreRoundingAlone) {
   }
 }
 
+// Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
+// loads that nearly balance. And a whole load too many is no rounding, however many others balance.
+TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
+  typed_matrix<float> nets(-2, 14), chain(-2, 10000);
+  std::ranges::copy(free_grid(3, 1.F).rows, nets.rows.begin());
+  for (int i = 9; i < 14; ++i) {
+    nets.set(i, i, 3);
+    if (i > 9) nets.set(i - 1, i, -1);
+  }
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    std::vector<float> b = nets.times(random_numbers<float>(14, seed));
+    b[0] += 1e-3F;
+    door<float, std::int64_t> d(nets);
+    const bool succeeds = d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) == 0;
+    EXPECT_TRUE(!succeeds || close(nets.times(d.x), b, 0.3F)) << seed;
+  }
+
+  std::vector<float> b(10000);
+  for (int i = 0; i < 10000; ++i) {
+    b[i] = i % 2 ? 1 : -1;
+    chain.set(i, i, i % 9999 ? 2 : 1);
+    if (i > 0) chain.set(i - 1, i, -1);
+  }
+  door<float, std::int64_t> d(chain);
+  EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  b[7] += 1;
+  EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
 // constant vector into the solution.
 TEST(Measure, ReplacesPivotsThatAreRoundingWhateverTheUnit) {
