@@ -2,13 +2,18 @@
 // factor may belong to another matrix; only the residual r = b - op(A) x tells. An x is right when
 //
 //   1. each r(i) is rounding beside the terms that its row adds up, |b| + |op(A)| |x|;
-//   2. and rounding doesn't make up a part of it that hides b.
+//   2. and b doesn't ask for more than rounding tells.
 //
 // The first judges every unknown by its own size, whatever the units. But any x passes it that is large enough, and a
-// singular system leads to such ones. It has some v with v' op(A) = 0, so v' b = v' r for any x, and b has a solution only
-// if v' b is nothing. A regular system may be asked with any v: op(A) x explains v' b. Where rounding may hide either,
-// refine.h looks at x without its loose part, which rounding moves as nothing holds it: then v' b must be rounding in
-// the terms of what is held.
+// singular system leads to such ones: where op(A) n = 0, rounding alone decides how much of n an x contains.
+//
+// The second is Fredholm's alternative. A singular system has some v with v' op(A) = 0, and b has a solution only if v' b is
+// nothing. As v' b = v' op(A) x + v' r, a regular one may be asked with any v: op(A) x explains v' b. Both are clear while
+// rounding in op(A) x is smaller than b. Where it isn't, x is looked at without its loose part, which is what rounding moves:
+//
+//   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
+//     part hides much of b.
+//   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
 #pragma once
 
 #include <algorithm>
@@ -73,16 +78,16 @@ verdict look(int64_t n, const V* b, const V* r, const double* terms, const solut
   return found;
 }
 
-// How b, and what x leaves of it, add up along some v.
+// What the second rule asks: how b, and what x leaves of it, add up along v.
 struct balance {
-  double load, left;    // |v' b| and |v' r|
-  double nothing;       // such a load may be errors in the elements of b,
-  double rounding;      // and such a one an epsilon of each term
-  double lost_by_sums;  // Long ones lose more.
-  bool hides_much,
-      hides_all;  // whether rounding is as large as a thousandth of b, or as b, in rows of size 1
+  double load, left;  // |v' b| and |v' r|
+  double nothing;     // what errors in the elements of b may make of the first,
+  double rounding;    // and an epsilon of each term of both
+  double long_sums;   // Rows of thousands of terms lose more.
+  bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
+  bool hides_half;    // Such an x would do for any b. Rounding is that of the precision which callers get.
 
-  bool is_explained() const { return left + rounding + lost_by_sums <= load / 2; }
+  bool is_explained() const { return left + rounding + long_sums <= load / 2; }
   bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
 };
 
@@ -91,14 +96,13 @@ template <class V>
 struct null_vector {
   workspace<V> v;
   workspace<double> scale;  // makes rows of size 1
-  workspace<double> reach;  // |v|' |op(A)|, which leaves only the unknowns that v feels
+  workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
-    constexpr double much = 1e-3;
     V load{}, left{};
     long double squares = 0;  // of numbers from the whole range
-    double sums = 0, largest = 0, hidden = 0, lost = 0;
+    double sums = 0, largest = 0, hidden = 0, hidden_from_callers = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
@@ -109,15 +113,15 @@ struct null_vector {
       sums += share * sum;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
-      lost = std::max(lost, scale[i] * (rest + limits.epsilon * sum));  // in the precision that callers get
+      hidden_from_callers = std::max(hidden_from_callers, scale[i] * (rest + limits.epsilon * sum));
     }
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums,
             1000 * epsilon * sums,
-            hidden > much * largest,
-            lost > largest / 2};
+            hidden > largest / 1000,
+            hidden_from_callers > largest / 2};
   }
 };
 

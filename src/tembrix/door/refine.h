@@ -139,17 +139,18 @@ class refinement {
     if (!known_) known_ = find_null_vector();
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    const auto weigh = [&](const V* by) {
-      matrix_.subtract(op_, 1, b, by, r.data(), terms.data());
+    const auto weigh = [&](const V* part) {
+      matrix_.subtract(op_, 1, b, part, r.data(), terms.data());
       return known_->weigh(b, r.data(), terms.data(), limits_);
     };
     const balance whole = weigh(x);
-    if (whole.hides_all || !whole.is_in_doubt()) return whole.hides_all;
+    if (whole.hides_half) return true;
+    if (!whole.is_in_doubt()) return false;
     std::copy_n(x, n_, held.data());
     if (!take_loose_part(held.data())) return false;
     const balance rest = weigh(held.data());
-    const bool needs_no_more = rest.left <= rest.nothing + rest.rounding;
-    return needs_no_more ? whole.hides_much : !whole.is_explained();
+    const bool balances = rest.left <= rest.nothing + rest.rounding;
+    return balances ? whole.hides_much : !whole.is_explained();
   }
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
@@ -181,11 +182,11 @@ class refinement {
     return found;
   }
 
-  // Takes out of x what nothing holds, and answers whether there was any. There the factor makes another first digit of op(A) x
-  // and rounding errors in its terms.
+  // Takes out of x what nothing holds, and answers whether there was any: from op(A) x and rounding errors in its terms the
+  // factor makes an x that differs there in the first digit.
   bool take_loose_part(V* x) const {
     constexpr double first_digit = 0.1, errors = 3;
-    constexpr int most_steps = 8, looks = 2;  // By chance one sees no change.
+    constexpr int most_steps = 8, looks = 2;  // One may see no change by chance.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     const auto dot = [&](const V* one, const V* other) {
@@ -197,7 +198,7 @@ class refinement {
     const auto length = [&](const V* vector) { return std::sqrt(magnitude(dot(vector, vector))); };
     std::vector<workspace<V>> loose;  // of length 1, and orthogonal
     uint32_t random = 1;
-    for (int step = 0, held = 0; step < most_steps && held < looks; ++step) {
+    for (int step = 0, unchanged = 0; step < most_steps && unchanged < looks; ++step) {
       matrix_.subtract(op_, 1, zeros.data(), x, r.data(), terms.data());
       for (int64_t i = 0; i < n_; ++i)
         r[i] = next_random(random) * errors * limits_.epsilon * in_range(terms[i]) - r[i];
@@ -208,7 +209,7 @@ class refinement {
         core::axpy(n_, -dot(other.data(), change.data()), other.data(), 1, change.data(), 1);
       const double size = length(change.data());
       const bool is_held = size <= first_digit * length(x);
-      held = is_held ? held + 1 : 0;
+      unchanged = is_held ? unchanged + 1 : 0;
       if (is_held) continue;
       core::scal(n_, 1 / size, change.data(), 1);
       core::axpy(n_, -dot(change.data(), x), change.data(), 1, x, 1);
