@@ -85,7 +85,8 @@ struct balance {
   double rounding;    // and an epsilon of each term of both
   double long_sums;   // Rows of thousands of terms lose more.
   bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
-  bool hides_half;    // Such an x would do for any b. Rounding is that of the precision which callers get.
+  bool
+      leaves_half;  // whether x leaves half of it, in the precision that callers get: such an x would do for any b
 
   bool is_explained() const { return left + rounding + long_sums <= load / 2; }
   bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
@@ -102,7 +103,7 @@ struct null_vector {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
     V load{}, left{};
     long double squares = 0;  // of numbers from the whole range
-    double sums = 0, largest = 0, hidden = 0, hidden_from_callers = 0;
+    double sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
@@ -113,7 +114,7 @@ struct null_vector {
       sums += share * sum;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
-      hidden_from_callers = std::max(hidden_from_callers, scale[i] * (rest + limits.epsilon * sum));
+      rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
     }
     return {magnitude(load),
             magnitude(left),
@@ -121,7 +122,7 @@ struct null_vector {
             limits.epsilon * sums,
             1000 * epsilon * sums,
             hidden > largest / 1000,
-            hidden_from_callers > largest / 2};
+            rest_for_callers > largest / 2};
   }
 };
 

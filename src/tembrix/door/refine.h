@@ -144,10 +144,12 @@ class refinement {
       return known_->weigh(b, r.data(), terms.data(), limits_);
     };
     const balance whole = weigh(x);
-    if (whole.hides_half) return true;
+    if (whole.leaves_half) return true;
     if (!whole.is_in_doubt()) return false;
     std::copy_n(x, n_, held.data());
-    if (!take_loose_part(held.data())) return false;
+    // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
+    if (!take_loose_part(held.data()))
+      return !(whole.left <= whole.nothing + limits_.right / limits_.epsilon * whole.rounding);
     const balance rest = weigh(held.data());
     const bool balances = rest.left <= rest.nothing + rest.rounding;
     return balances ? whole.hides_much : !whole.is_explained();
@@ -186,7 +188,7 @@ class refinement {
   // factor makes an x that differs there in the first digit.
   bool take_loose_part(V* x) const {
     constexpr double first_digit = 0.1, errors = 3;
-    constexpr int most_steps = 8, looks = 2;  // One may see no change by chance.
+    constexpr int most_steps = 10, looks = 4;  // Each may see no change by chance, once in some twenty times.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     const auto dot = [&](const V* one, const V* other) {
