@@ -703,6 +703,22 @@ TEST(Measure, GivesLoadsAgainWhereConstraintsDependOnEachOther) {
   EXPECT_GT(solved, 0);
 }
 
+// All steps of a growing population at once. The last ones are so large that rounding in them hides the first, which the load is.
+TEST(Measure, AcceptsSolutionsThatGrowBeyondTheirLoad) {
+  constexpr int steps = 80;
+  constexpr double growth = 2.1;
+  real_matrix a(11, steps);
+  for (int i = 0; i < steps; ++i) {
+    a.set(i, i, 1);
+    if (i > 0) a.set(i, i - 1, -growth);
+  }
+  std::vector<double> b(steps);
+  b[0] = 1;
+  real_door d(a);
+  EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  for (const int i : {0, 40, 79}) EXPECT_NEAR(d.x[i] / std::pow(growth, i), 1, 1e-12) << i;
+}
+
 // Two constraints that nearly say the same, late in an optimisation. The forces that hold them are so large that b is lost
 // beside them, but they are the only ones.
 TEST(Measure, FindsSolutionsThatHideTheRightSide) {

@@ -188,7 +188,7 @@ class refinement {
   // factor makes an x that differs there in the first digit.
   bool take_loose_part(V* x) const {
     constexpr double first_digit = 0.1, errors = 3;
-    constexpr int most_steps = 10, looks = 4;  // Each may see no change by chance, once in some twenty times.
+    constexpr int most_steps = 8, looks = 2;  // One may see no change by chance.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     const auto dot = [&](const V* one, const V* other) {
