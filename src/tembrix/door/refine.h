@@ -1,4 +1,9 @@
 // Mends the solutions of the front doors until they are right, as measure.h has it, or until nothing helps.
+//
+// What the second rule asks with is found by the factor, too, which belongs to some M near op(A). A step of refinement of
+// op(A) y = 0 leaves (1 - M^-1 op(A)) y: next to nothing of what op(A) holds, and all that it doesn't feel. From random numbers
+// such steps lead to the v of the transposed system. And as rounding may make any multiple of what nothing holds, M^-1 of
+// op(A) x and its rounding errors differs from x by such a part.
 #pragma once
 
 #include <algorithm>
