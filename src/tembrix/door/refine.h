@@ -162,31 +162,46 @@ class refinement {
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
-    constexpr int most_steps = 6;  // Penalties leave much of theirs in each.
     null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
     const auto& [v, scale, reach] = found;
-    std::ranges::transform(even_system<V>(matrix_, op_).sizes(), scale.data(),
-                           [](double size) { return 1 / size; });
+    even_out(scale);
     uint32_t random = 1;
     for (V& share : v) {
       const double part = next_random(random);
       share = part + std::copysign(1, part);  // None is small.
     }
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
-    bool is_over = false;  // once next to nothing is left of any, as in regular systems
-    for (int step = 0; step < most_steps && !is_over; ++step) {
+    // Each step leaves some epsilons of what is held, but loads there may be as much larger as a penalty.
+    const auto [least, most] = std::ranges::minmax(scale);
+    const double by_penalties = 2 * std::log(most / least) / -std::log(limits_.well_solved());
+    const int steps = 2 + static_cast<int>(std::min(by_penalties, 6.));
+    for (int step = 0; step < steps; ++step) {
       matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
       matrix_.solve(adjoint(), 1, r.data(), d.data());
-      is_over = true;
-      for (int64_t i = 0; i < n_; ++i) {
-        const V rest = v[i] + d[i];
-        is_over &= magnitude(rest) <= limits_.nothing * magnitude(v[i]);
-        v[i] = rest;
-      }
+      std::ranges::transform(v, d, v.data(), std::plus());
     }
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
+  }
+
+  // Finds what makes the rows of op(A) of size 1 whatever the units of the equations and of the unknowns.
+  void even_out(const workspace<double>& rows) const {
+    constexpr int rounds = 2;  // Each leaves the square root of what the sizes differ by.
+    const workspace<V> zeros = needed<V>(n_, V(0)), of_rows = needed<V>(n_, V(1)),
+                       of_columns = needed<V>(n_, V(1)), r = needed<V>(n_);
+    const workspace<double> row_sizes = needed<double>(n_), column_sizes = needed<double>(n_);
+    const auto divide = [](V unit, double size) {
+      const double whole = in_range(size) * magnitude(unit);
+      return std::isnormal(whole) ? unit / std::sqrt(whole) : unit;
+    };
+    for (int round = 0; round < rounds; ++round) {
+      matrix_.subtract(op_, 1, zeros.data(), of_columns.data(), r.data(), row_sizes.data());
+      matrix_.subtract(adjoint(), 1, zeros.data(), of_rows.data(), r.data(), column_sizes.data());
+      std::ranges::transform(of_rows, row_sizes, of_rows.data(), divide);
+      std::ranges::transform(of_columns, column_sizes, of_columns.data(), divide);
+    }
+    std::ranges::transform(of_rows, rows.data(), magnitude<V>);
   }
 
   // Takes out of x what nothing holds, and answers whether there was any: from op(A) x and rounding errors in its terms the
