@@ -84,6 +84,7 @@ struct balance {
   double nothing;     // what errors in the elements of b may make of the first,
   double rounding;    // and an epsilon of each term of both
   double long_sums;   // Rows of thousands of terms lose more.
+  bool is_near;       // whether x leaves less than a tenth of all terms
   bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
   bool
       leaves_half;  // whether x leaves half of it, in the precision that callers get: such an x would do for any b
@@ -103,7 +104,7 @@ struct null_vector {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
     V load{}, left{};
     long double squares = 0;  // of numbers from the whole range
-    double sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
+    double sums = 0, rests = 0, largest = 0, hidden = 0, rest_for_callers = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
@@ -112,6 +113,7 @@ struct null_vector {
       const long double part = share * element;  // Its error is independent of the others'.
       squares += part * part;
       sums += share * sum;
+      rests += share * rest;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
@@ -121,6 +123,7 @@ struct null_vector {
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums,
             1000 * epsilon * sums,
+            rests <= sums / 10,
             hidden > largest / 1000,
             rest_for_callers > largest / 2};
   }

@@ -156,7 +156,8 @@ class refinement {
     if (!take_loose_part(held.data()))
       return !(whole.left <= whole.nothing + limits_.right / limits_.epsilon * whole.rounding);
     const balance rest = weigh(held.data());
-    const bool balances = rest.left <= rest.nothing + rest.rounding;
+    // In single precision much else may go with a huge loose part.
+    const bool balances = rest.is_near && rest.left <= rest.nothing + rest.rounding;
     return balances ? whole.hides_much : !whole.is_explained();
   }
 
@@ -173,8 +174,8 @@ class refinement {
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
     // Each step leaves some epsilons of what is held, but loads there may be as much larger as a penalty.
     const auto [least, most] = std::ranges::minmax(scale);
-    const double by_penalties = 2 * std::log(most / least) / -std::log(limits_.well_solved());
-    const int steps = 2 + static_cast<int>(std::min(by_penalties, 6.));
+    const double by_penalties = 3 * std::log(most / least) / -std::log(limits_.well_solved());
+    const int steps = 2 + static_cast<int>(std::min(by_penalties, 8.));
     for (int step = 0; step < steps; ++step) {
       matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
       matrix_.solve(adjoint(), 1, r.data(), d.data());
