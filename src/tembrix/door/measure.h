@@ -86,8 +86,7 @@ struct balance {
   double long_sums;   // Rows of thousands of terms lose more.
   bool is_near;       // whether x leaves less than a tenth of all terms
   bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
-  bool
-      leaves_half;  // whether x leaves half of it, in the precision that callers get: such an x would do for any b
+  bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
   bool is_explained() const { return left + rounding + long_sums <= load / 2; }
   bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
