@@ -45,7 +45,6 @@ class even_system {
   }
 
   int64_t order() const { return matrix_.order; }
-  const workspace<double>& sizes() const { return sizes_; }
 
   // Raises terms that are nothing beside the largest: they may be all rounding, as where a load doesn't reach.
   void subtract(const V* b, const V* x, V* r, double* terms) const {
