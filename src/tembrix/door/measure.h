@@ -2,7 +2,7 @@
 // factor may belong to another matrix; only the residual r = b - op(A) x tells. An x is right when
 //
 //   1. each r(i) is rounding beside the terms that its row adds up, |b| + |op(A)| |x|;
-//   2. and b doesn't ask for more than rounding tells.
+//   2. and b asks for no part of it that rounding alone decides.
 //
 // The first judges every unknown by its own size, whatever the units. But any x passes it that is large enough, and a
 // singular system leads to such ones: where op(A) n = 0, rounding alone decides how much of n an x contains.
@@ -96,7 +96,7 @@ struct balance {
 template <class V>
 struct null_vector {
   workspace<V> v;
-  workspace<double> scale;  // makes rows of size 1
+  workspace<double> scale;  // makes rows of size 1, whatever the units of the unknowns
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
