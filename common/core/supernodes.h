@@ -83,9 +83,9 @@ struct rounding_bounds {
 };
 
 // Which entry of the diagonal block an LU takes as its next pivot: always the largest that is left, or the one
-// on the diagonal, unless another in its row or column is over four times larger. The out-of-core drivers
-// promise the first. In memory it would give no better solutions, and small panels would spend a quarter of their
-// time on it.
+// on the diagonal, unless another in its row or column is over four times larger, or it would subtract more than itself
+// elsewhere: along a chain such errors grow from row to row. The out-of-core drivers promise the first. In memory it would
+// give no better solutions, and small panels would spend a fifth of their time on it.
 enum class lu_pivoting { complete, diagonal_first };
 
 // A panel that has taken all its updates. Except in Cholesky, pivots below their bound are replaced.

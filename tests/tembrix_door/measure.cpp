@@ -236,6 +236,25 @@ TEST(Measure, SucceedsWhereXGivesTheRightSideAgain) {
   }
 }
 
+// What sinks in a closed column is three times what rises. The errors of the factor must not grow as much from cell to cell,
+// whatever the unit.
+TEST(Measure, SolvesClosedColumnsInWhichThingsSink) {
+  constexpr int cells = 100;
+  for (const double unit : {1e-180, 1., 1e180}) {
+    for (const auto& [up, down] : {std::pair(unit, 3 * unit), {3 * unit, unit}}) {
+      real_matrix a(11, cells);
+      for (int i = 0; i + 1 < cells; ++i) {
+        a.rows[i][i] += down, a.set(i + 1, i, -down);
+        a.rows[i + 1][i + 1] += up, a.set(i, i + 1, -up);
+      }
+      const std::vector<double> b = a.times(random_numbers<double>(cells, 1));
+      real_door d(a);
+      EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << down;
+      EXPECT_TRUE(close(a.times(d.x), b, 1e-12 * unit)) << down;
+    }
+  }
+}
+
 // Nothing fixes the level of the pressure in a closed box, so its loads must balance, but for the rounding of the larger
 // numbers that they are differences of.
 TYPED_TEST(Measure, AsksClosedBoxesForBalanceUpToRounding) {

@@ -74,11 +74,12 @@ TEST(Queue, CountsTheInertia) {
   EXPECT_EQ(p.positive, laid_out.order() - negative);
 }
 
-// An LU keeps a diagonal entry of 1 unless one beside it is over four times larger. The largest is 64.
+// An LU keeps a diagonal entry of 1 unless one beside it is over four times larger, or both multiply to more than 1. The
+// largest is 64.
 TEST(Queue, KeepsGoodDiagonalEntriesAsPivots) {
   const structure pair({2}, {{}});
   for (const auto& [in_row, in_column, first_pivot] :
-       {std::tuple(4.0, -4.0, 1), {-4.5, 1.0, 2}, {1.0, 4.5, 2}}) {
+       {std::tuple(4.0, -0.25, 1), {0.25, 4.0, 1}, {-4.5, 0.1, 2}, {0.1, 4.5, 2}, {1.5, -1.0, 2}}) {
     matrix<double> a(2, 2, 1);
     a(0, 1) = in_row, a(1, 0) = in_column, a(1, 1) = -64;
     wide_problem<double> p(pair, {factor_kind::lu}, a);

@@ -147,7 +147,7 @@ TEST(Iterations, CgsTellsWhyItStopped) {
 // Pivots are chosen inside a supernode, so a diagonal this weak lets the entries of the factor grow.
 TEST(Iterations, RefinementLowersTheErrorOfASinglePrecisionSolve) {
   auto a = typed_matrix<float>::grid(11, 40, 30);
-  for (std::int64_t i = 0; i < a.order(); ++i) a.rows[i][i] /= 5;
+  for (std::int64_t i = 0; i < a.order(); ++i) a.rows[i][i] /= 3;
   door<float, std::int32_t> d(a);
   const std::vector<float> b = random_numbers<float>(a.order(), 1);
   const auto residual_after = [&](int steps) {

@@ -256,12 +256,18 @@ template <class T, class Int>
 std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, lu_pivoting pivoting,
                        const pivot_rule<T>& rule, Int* row_pivots, Int* col_pivots) {
   for (std::int64_t k = 0; k < a.order; ++k) {
-    // Small blocks spend much of their time on this search. A call, or a maximum to compare with, takes longer.
-    const real_of<T> limit = 4 * magnitude(a(k, k));
-    std::int64_t larger = k + 1;
-    while (larger < a.order && magnitude(a(larger, k)) <= limit && magnitude(a(k, larger)) <= limit) ++larger;
+    // Small blocks spend much of their time on this search.
+    const real_of<T> diagonal = magnitude(a(k, k));
+    real_of<T> below = 0, beside = 0;
+    for (std::int64_t i = k + 1; i < a.order; ++i) {
+      below = std::max(below, magnitude(a(i, k)));
+      beside = std::max(beside, magnitude(a(k, i)));
+    }
+    const real_of<T> largest = std::max(below, beside);
+    const bool is_good =
+        largest <= diagonal || (largest <= 4 * diagonal && below / diagonal * beside <= diagonal);
     std::int64_t p = k, q = k;
-    if (pivoting == lu_pivoting::complete || larger < a.order) {
+    if (pivoting == lu_pivoting::complete || !is_good) {
       auto highest = block_steps::highest_rank(&a(k, k), a.order - k);
       for (std::int64_t j = k + 1; j < a.order; ++j) {
         if (const auto rank = block_steps::highest_rank(&a(k, j), a.order - k); rank > highest)
