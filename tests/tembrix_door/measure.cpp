@@ -364,6 +364,52 @@ TEST(Measure, RefusesSolutionsThatAreRoundingAlone) {
   }
 }
 
+// A plate gets a hundredth more heat at one corner than it gives off at the other, which is rounding in each of its cells.
+TEST(Measure, RefusesWhatAllRowsTogetherLeave) {
+  constexpr int side = 47;
+  door<float, std::int64_t> d(free_grid(side, 0.04F));
+  std::vector<float> b(side * side);
+  b.front() = 1000, b.back() = -990;
+  EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+  b.back() = -1000;
+  EXPECT_EQ(d.solve(b), 0);
+}
+
+// Water flows into all joints of a net, and one of its pipes is nearly closed: the factor belongs to a net with an outlet.
+TEST(Measure, RefusesWhatXLeavesWhereNothingIsLoose) {
+  constexpr float open = 0.0736655146F, nearly_closed = 4.94183894e-7F;
+  typed_matrix<float> net(11, 3);
+  net.rows = {{{0, open + nearly_closed}, {1, -open}, {2, -nearly_closed}},
+              {{0, -open}, {1, open}},
+              {{0, -nearly_closed}, {2, nearly_closed}}};
+  door<float, std::int64_t> joints(net);
+  joints.control[OZR_TEMBRIX_MATCHING] = 1;
+  EXPECT_EQ(joints.solve({161130, 161130, 161130}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+            OZR_TEMBRIX_NOT_ACCURATE);
+}
+
+// All inner cells of an insulated cube are rounded alike, which gives it a huge solution. Random errors hardly move that.
+TEST(Measure, RefusesHeatInACubeWhoseCellsAreRoundedAlike) {
+  const auto heat_a_corner = []<class T>(T conductance) {
+    constexpr int side = 15, cells = side * side * side;
+    typed_matrix<T> a(-2, cells);
+    const auto join = [&](int i, int j) {
+      a.rows[i][i] += conductance, a.rows[j][j] += conductance;
+      a.set(i, j, -conductance);
+    };
+    for (int i = 0; i < cells; ++i) {
+      if (i % side < side - 1) join(i, i + 1);
+      if (i / side % side < side - 1) join(i, i + side);
+      if (i / side / side < side - 1) join(i, i + side * side);
+    }
+    std::vector<T> b(cells);
+    b[0] = 1;
+    return door<T, std::int64_t>(a).solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+  };
+  EXPECT_EQ(heat_a_corner(2.3), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(heat_a_corner(1.3F), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
 // loads that nearly balance. And a whole load too many is no rounding, however many others balance.
 TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {

@@ -58,6 +58,11 @@ double largest_of(int64_t n, const U* vector) {
   return magnitude(vector[core::iamax(n, vector, 1) - 1]);
 }
 
+template <class V>
+V direction_of(V value) {
+  return value == V(0) ? value : value / magnitude(value);
+}
+
 // Sums of magnitudes may lie beyond the range.
 inline double in_range(double sum) { return std::min(sum, std::numeric_limits<double>::max()); }
 
@@ -67,14 +72,19 @@ verdict look(int64_t n, const V* b, const V* r, const double* terms, const solut
   using range = std::numeric_limits<double>;
   const double load = largest_of(n, b);
   verdict found{0, false};
+  double loads = 0, errors = 0;
   for (int64_t i = 0; i < n; ++i) {
     const double element = magnitude(b[i]), rest = magnitude(r[i]), sum = in_range(terms[i]);
+    const double hidden = rest + limits.epsilon * sum;
     // Any part of the system may be singular, so each element of b counts for itself, and 0 as the largest.
-    found.hides_b |= rest + limits.epsilon * sum > limits.hidden * (element > 0 ? element : load);
+    found.hides_b |= hidden > limits.hidden * (element > 0 ? element : load);
+    loads += element, errors += hidden;
     if (rest <= found.error * sum) continue;  // Few need the division.
     const double error = rest / std::max(sum, range::min());
     found.error = std::max(found.error, error <= range::max() ? error : range::infinity());
   }
+  // What nothing bears of a few elements may be spread over all rows, too thinly to be seen in one.
+  found.hides_b |= errors > 10 * limits.hidden * loads;
   return found;
 }
 
@@ -82,9 +92,9 @@ verdict look(int64_t n, const V* b, const V* r, const double* terms, const solut
 struct balance {
   double load, left;  // |v' b| and |v' r|
   double nothing;     // what errors in the elements of b may make of the first,
-  double rounding;    // and an epsilon of each term of both
+  double rounding;    // and an epsilon of each term of both, where all add up
+  double random;      // or where they are random
   double long_sums;   // Rows of thousands of terms lose more.
-  bool is_near;       // whether x leaves less than a tenth of all terms
   bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
@@ -102,17 +112,17 @@ struct null_vector {
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
     V load{}, left{};
-    long double squares = 0;  // of numbers from the whole range
-    double sums = 0, rests = 0, largest = 0, hidden = 0, rest_for_callers = 0;
+    long double squares = 0, squares_of_sums = 0;  // of numbers from the whole range
+    double sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
       load += conjugate(v[i]) * b[i];
       left += conjugate(v[i]) * r[i];
-      const long double part = share * element;  // Its error is independent of the others'.
-      squares += part * part;
+      const long double part = share * element, part_of_sums = share * sum;
+      squares += part * part;  // Its error is independent of the others'.
+      squares_of_sums += part_of_sums * part_of_sums;
       sums += share * sum;
-      rests += share * rest;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
@@ -121,8 +131,8 @@ struct null_vector {
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums,
+            limits.epsilon * std::min(sums, 3 * static_cast<double>(std::sqrt(squares_of_sums))),
             1000 * epsilon * sums,
-            rests <= sums / 10,
             hidden > largest / 1000,
             rest_for_callers > largest / 2};
   }

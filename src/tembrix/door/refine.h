@@ -151,13 +151,11 @@ class refinement {
     const balance whole = weigh(x);
     if (whole.leaves_half) return true;
     if (!whole.is_in_doubt()) return false;
-    std::copy_n(x, n_, held.data());
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
-    if (!take_loose_part(held.data()))
-      return !(whole.left <= whole.nothing + limits_.right / limits_.epsilon * whole.rounding);
+    if (!take_loose_part(x, held.data()))
+      return !(whole.left <= std::max(whole.nothing + 10 * whole.rounding + whole.long_sums, whole.load / 2));
     const balance rest = weigh(held.data());
-    // In single precision much else may go with a huge loose part.
-    const bool balances = rest.is_near && rest.left <= rest.nothing + rest.rounding;
+    const bool balances = rest.left <= rest.nothing + rest.random;
     return balances ? whole.hides_much : !whole.is_explained();
   }
 
@@ -205,11 +203,12 @@ class refinement {
     std::ranges::transform(of_rows, rows.data(), magnitude<V>);
   }
 
-  // Takes out of x what nothing holds, and answers whether there was any: from op(A) x and rounding errors in its terms the
-  // factor makes an x that differs there in the first digit.
-  bool take_loose_part(V* x) const {
-    constexpr double first_digit = 0.1, errors = 3;
-    constexpr int most_steps = 8, looks = 2;  // One may see no change by chance.
+  // Makes `held` the x without what nothing holds, and answers whether there was any: from op(A) x and rounding errors in its
+  // terms the factor makes an x that differs there in the first digit. In uniform meshes all elements are rounded alike, so the
+  // errors of the first step, which are small, add up along v. The others are random.
+  bool take_loose_part(const V* x, V* held) const {
+    constexpr double first_digit = 0.1, alike = 0.15, errors = 3;
+    constexpr int most_steps = 8, looks = 3;  // Two may see no change by chance.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     const auto dot = [&](const V* one, const V* other) {
@@ -220,25 +219,39 @@ class refinement {
     };
     const auto length = [&](const V* vector) { return std::sqrt(magnitude(dot(vector, vector))); };
     std::vector<workspace<V>> loose;  // of length 1, and orthogonal
+    const auto leave_held = [&](V* vector) {
+      for (const workspace<V>& part : loose)
+        core::axpy(n_, -dot(part.data(), vector), part.data(), 1, vector, 1);
+    };
+    std::copy_n(x, n_, held);
     uint32_t random = 1;
     for (int step = 0, unchanged = 0; step < most_steps && unchanged < looks; ++step) {
-      matrix_.subtract(op_, 1, zeros.data(), x, r.data(), terms.data());
-      for (int64_t i = 0; i < n_; ++i)
-        r[i] = next_random(random) * errors * limits_.epsilon * in_range(terms[i]) - r[i];
+      matrix_.subtract(op_, 1, zeros.data(), held, r.data(), terms.data());
+      for (int64_t i = 0; i < n_; ++i) {
+        const V error = step > 0 ? V(errors * next_random(random)) : alike * direction_of(known_->v[i]);
+        r[i] = error * limits_.epsilon * in_range(terms[i]) - r[i];
+      }
       workspace<V> change = needed<V>(n_);
       matrix_.solve(op_, 1, r.data(), change.data());
-      core::axpy(n_, V(-1), x, 1, change.data(), 1);
-      for (const workspace<V>& other : loose)
-        core::axpy(n_, -dot(other.data(), change.data()), other.data(), 1, change.data(), 1);
+      core::axpy(n_, V(-1), held, 1, change.data(), 1);
+      leave_held(change.data());
       const double size = length(change.data());
-      const bool is_held = size <= first_digit * length(x);
-      unchanged = is_held ? unchanged + 1 : 0;
+      const bool is_held = size <= first_digit * length(held);
+      unchanged = is_held ? unchanged + (step > 0) : 0;
       if (is_held) continue;
       core::scal(n_, 1 / size, change.data(), 1);
-      core::axpy(n_, -dot(change.data(), x), change.data(), 1, x, 1);
       loose.push_back(std::move(change));
+      leave_held(held);
     }
-    return !loose.empty();
+    if (loose.empty()) return false;
+    // A single factor takes much else along with a huge loose part.
+    const workspace<V> taken = needed<V>(n_), lost = needed<V>(n_);
+    std::transform(held, held + n_, x, taken.data(), std::minus());
+    matrix_.subtract(op_, 1, zeros.data(), taken.data(), r.data(), terms.data());
+    matrix_.solve(op_, 1, r.data(), lost.data());
+    leave_held(lost.data());
+    core::axpy(n_, V(1), lost.data(), 1, held, 1);
+    return true;
   }
 
   int64_t adjoint() const { return op_ == 0 ? 1 : 0; }
