@@ -14,6 +14,8 @@
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
 //     part hides much of b.
 //   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
+//
+// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding.
 #pragma once
 
 #include <algorithm>

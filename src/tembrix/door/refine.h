@@ -244,7 +244,7 @@ class refinement {
       leave_held(held);
     }
     if (loose.empty()) return false;
-    // A single factor takes much else along with a huge loose part.
+    // What a factor in single precision finds loose has errors, which took some of the held part along.
     const workspace<V> taken = needed<V>(n_), lost = needed<V>(n_);
     std::transform(held, held + n_, x, taken.data(), std::minus());
     matrix_.subtract(op_, 1, zeros.data(), taken.data(), r.data(), terms.data());
