@@ -375,17 +375,21 @@ TEST(Measure, RefusesWhatAllRowsTogetherLeave) {
   EXPECT_EQ(d.solve(b), 0);
 }
 
-// Water flows into all joints of a net, and one of its pipes is nearly closed: the factor belongs to a net with an outlet.
+// More water flows into these lines of pipes than out. Some pipes are nearly closed: the factor belongs to a line with an outlet.
 TEST(Measure, RefusesWhatXLeavesWhereNothingIsLoose) {
-  constexpr float open = 0.0736655146F, nearly_closed = 4.94183894e-7F;
-  typed_matrix<float> net(11, 3);
-  net.rows = {{{0, open + nearly_closed}, {1, -open}, {2, -nearly_closed}},
-              {{0, -open}, {1, open}},
-              {{0, -nearly_closed}, {2, nearly_closed}}};
-  door<float, std::int64_t> joints(net);
-  joints.control[OZR_TEMBRIX_MATCHING] = 1;
-  EXPECT_EQ(joints.solve({161130, 161130, 161130}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
-            OZR_TEMBRIX_NOT_ACCURATE);
+  const auto flow = [](const std::vector<float>& pipes, const std::vector<float>& b) {
+    typed_matrix<float> line(11, std::ssize(b));
+    for (int i = 0; i < std::ssize(pipes); ++i) {
+      line.rows[i][i] += pipes[i], line.rows[i + 1][i + 1] += pipes[i];
+      line.rows[i][i + 1] = line.rows[i + 1][i] = -pipes[i];
+    }
+    door<float, std::int64_t> joints(line);
+    joints.control[OZR_TEMBRIX_MATCHING] = 1;
+    return joints.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+  };
+  EXPECT_EQ(flow({0.0736655146F, 4.94183894e-7F}, {161130, 161130, 161130}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(flow({32768, 1, 8}, {-9, 0, 10, 0}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(flow({32768, 1, 8}, {-10, 0, 10, 0}), 0);
 }
 
 // All inner cells of an insulated cube are rounded alike, which gives it a huge solution. Random errors hardly move that.

@@ -94,13 +94,12 @@ verdict look(int64_t n, const V* b, const V* r, const double* terms, const solut
 struct balance {
   double load, left;  // |v' b| and |v' r|
   double nothing;     // what errors in the elements of b may make of the first,
-  double rounding;    // and an epsilon of each term of both, where all add up
-  double random;      // or where they are random
-  double long_sums;   // Rows of thousands of terms lose more.
+  double rounding;    // and rounding in the terms of both, where all of it adds up
+  double random;      // or where it is random
   bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
-  bool is_explained() const { return left + rounding + long_sums <= load / 2; }
+  bool is_explained() const { return left + rounding <= load / 2; }
   bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
 };
 
@@ -129,12 +128,12 @@ struct null_vector {
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
     }
+    const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
-            limits.epsilon * sums,
+            limits.epsilon * sums + long_sums,
             limits.epsilon * std::min(sums, 3 * static_cast<double>(std::sqrt(squares_of_sums))),
-            1000 * epsilon * sums,
             hidden > largest / 1000,
             rest_for_callers > largest / 2};
   }

@@ -153,7 +153,7 @@ class refinement {
     if (!whole.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
-      return !(whole.left <= std::max(whole.nothing + 10 * whole.rounding + whole.long_sums, whole.load / 2));
+      return !(whole.left <= std::max(whole.nothing + whole.rounding, whole.load / 2));
     const balance rest = weigh(held.data());
     const bool balances = rest.left <= rest.nothing + rest.random;
     return balances ? whole.hides_much : !whole.is_explained();
