@@ -296,8 +296,7 @@ TEST(Measure, RefusesWhatTheLargestRowsOfTheRightSideWouldHide) {
 }
 
 // In single precision all of these are nearly singular. Rounding leaves the first's solution open, and the second has many;
-// any will do that gives b again. What can be made of the third doesn't, and the fourth's is open in the first two unknowns,
-// where terms of 2000 hide b.
+// any will do that gives b again. What can be made of the third doesn't, and the fourth's is open in the first two unknowns.
 TEST(Measure, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
   const float open = not_a_number<float>();
   struct {
@@ -324,7 +323,7 @@ TEST(Measure, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
                        {{0, -1e-5F}, {2, -2000}, {3, 2000.01001F}}},
                       {-1e-5F, 0, 0, 0.00999977F},
                       {open, open, 1, 1},
-                      OZR_TEMBRIX_NOT_ACCURATE}};
+                      0}};
   for (const auto& [rows, b, x, status] : cases) {
     typed_matrix<float> a(11, static_cast<int>(rows.size()));
     a.rows = rows;
@@ -335,6 +334,18 @@ TEST(Measure, AcceptsWhatGivesTheRightSideAgainInSinglePrecision) {
       EXPECT_NEAR(d.x[i], x[i], 1e-2) << b[0];
     }
   }
+}
+
+// The third unknown is -3, and the first two cancel each other. Rounding in the second equation is left in the first, which has
+// no other terms.
+TEST(Measure, SpreadsWhatRoundingLeavesOfALoad) {
+  typed_matrix<double> a(11, 3);
+  a.rows = {{{0, 2}, {1, -3}}, {{0, 2}, {1, -3}}, {{1, 2}, {2, 2}}};
+  real_door d(a);
+  d.control[OZR_TEMBRIX_OPERATION] = 1;
+  EXPECT_EQ(d.solve({0, -6, -6}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_NEAR(d.x[0], -d.x[1], 1e-15);
+  EXPECT_NEAR(d.x[2], -3, 1e-15);
 }
 
 // The last pivots of these are rounding as well, but some are large enough to be kept.

@@ -99,6 +99,7 @@ struct balance {
   bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
+  bool leaves_nothing() const { return left <= nothing + random; }
   bool is_explained() const { return left + rounding <= load / 2; }
   bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
 };
@@ -133,9 +134,20 @@ struct null_vector {
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums + long_sums,
-            limits.epsilon * std::min(sums, 3 * static_cast<double>(std::sqrt(squares_of_sums))),
+            limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums)) + long_sums,
             hidden > largest / 1000,
             rest_for_callers > largest / 2};
+  }
+
+  // Takes from r what adds up along v, from each row by the size of its terms.
+  void take_surplus(V* r, const double* terms) const {
+    V left{};
+    double sums = 0;
+    for (int64_t i = 0; i < v.size(); ++i) {
+      left += conjugate(v[i]) * r[i];
+      sums += magnitude(v[i]) * in_range(terms[i]);
+    }
+    for (int64_t i = 0; i < v.size(); ++i) r[i] -= direction_of(v[i]) * (left / sums * in_range(terms[i]));
   }
 };
 

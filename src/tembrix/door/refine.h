@@ -100,6 +100,8 @@ class refinement {
   // Mends an x that isn't right by the first rule, in rows of size 1: from there on as long as that halves the
   // error, then from 0, as a useless factor may have led far away. Answers the steps.
   int64_t search(const V* given_b, V* best, verdict& found) const {
+    int64_t steps = level(given_b, best, found);
+    if (limits_.is_right(found)) return steps;
     const even_system<V> even(matrix_, op_);
     const workspace<V> b = even.in_even_rows(given_b), x = needed<V>(n_), r = needed<V>(n_);
     const workspace<double> best_terms = needed<double>(n_), weights = needed<double>(n_);
@@ -120,7 +122,6 @@ class refinement {
       std::copy_n(terms, n_, best_terms.data());
       return limits_.is_right(now);
     };
-    int64_t steps = 0;
     for (bool from_zero = !std::isfinite(found.error); !limits_.is_right(found);) {
       const double before = found.error;
       if (from_zero) {
@@ -139,6 +140,31 @@ class refinement {
     return steps;
   }
 
+  // Where b balances but for rounding, any x leaves that much of it. The factor leaves it in a single row, where it may be more
+  // than rounding, so this spreads it over all rows. Answers the steps, and keeps an x that is right.
+  int64_t level(const V* b, V* best, verdict& found) const {
+    if (!known_) known_ = find_null_vector();
+    const workspace<V> x = needed<V>(n_), r = needed<V>(n_), d = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    std::copy_n(best, n_, x.data());
+    matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
+    double error = found.error;
+    for (int64_t steps = 1;; ++steps) {
+      known_->take_surplus(r.data(), terms.data());
+      matrix_.solve(op_, 1, r.data(), d.data());
+      std::ranges::transform(x, d, x.data(), std::plus());
+      matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
+      const verdict now = look(n_, b, r.data(), terms.data(), limits_);
+      const bool is_right = limits_.is_right(now);
+      if (is_right && !hides_b(b, x.data())) {
+        found = {now.error, false};
+        std::ranges::copy(x, best);
+      }
+      if (is_right || !(now.error < error / 2)) return steps;
+      error = now.error;
+    }
+  }
+
   // Asks the second rule.
   bool hides_b(const V* b, const V* x) const {
     if (!known_) known_ = find_null_vector();
@@ -152,11 +178,8 @@ class refinement {
     if (whole.leaves_half) return true;
     if (!whole.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
-    if (!take_loose_part(x, held.data()))
-      return !(whole.left <= std::max(whole.nothing + whole.rounding, whole.load / 2));
-    const balance rest = weigh(held.data());
-    const bool balances = rest.left <= rest.nothing + rest.random;
-    return balances ? whole.hides_much : !whole.is_explained();
+    if (!take_loose_part(x, held.data())) return !(whole.leaves_nothing() || whole.left <= whole.load / 2);
+    return weigh(held.data()).leaves_nothing() ? whole.hides_much : !whole.is_explained();
   }
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
