@@ -134,7 +134,7 @@ struct null_vector {
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums + long_sums,
-            limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums)) + long_sums,
+            3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums)) + long_sums,
             hidden > largest / 1000,
             rest_for_callers > largest / 2};
   }
