@@ -197,8 +197,9 @@ class refinement {
     const auto [least, most] = std::ranges::minmax(scale);
     const double by_penalties = 3 * std::log(most / least) / -std::log(limits_.well_solved());
     const int steps = 2 + static_cast<int>(std::min(by_penalties, 8.));
-    for (int step = 0; step < steps; ++step) {
+    for (int step = 0;; ++step) {
       matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
+      if (step == steps) break;
       matrix_.solve(adjoint(), 1, r.data(), d.data());
       std::ranges::transform(v, d, v.data(), std::plus());
     }
