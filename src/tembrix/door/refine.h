@@ -97,10 +97,10 @@ class refinement {
     return found;
   }
 
-  // Mends an x that isn't right by the first rule, in rows of size 1: from there on as long as that halves the
-  // error, then from 0, as a useless factor may have led far away. Answers the steps.
+  // Mends an x that isn't right by the first rule. Where spreading doesn't help, searches in rows of size 1: from there on as
+  // long as that halves the error, then from 0, as a useless factor may have led far away. Answers the steps.
   int64_t search(const V* given_b, V* best, verdict& found) const {
-    int64_t steps = level(given_b, best, found);
+    int64_t steps = spread_surplus(given_b, best, found);
     if (limits_.is_right(found)) return steps;
     const even_system<V> even(matrix_, op_);
     const workspace<V> b = even.in_even_rows(given_b), x = needed<V>(n_), r = needed<V>(n_);
@@ -142,7 +142,7 @@ class refinement {
 
   // Where b balances but for rounding, any x leaves that much of it. The factor leaves it in a single row, where it may be more
   // than rounding, so this spreads it over all rows. Answers the steps, and keeps an x that is right.
-  int64_t level(const V* b, V* best, verdict& found) const {
+  int64_t spread_surplus(const V* b, V* best, verdict& found) const {
     if (!known_) known_ = find_null_vector();
     const workspace<V> x = needed<V>(n_), r = needed<V>(n_), d = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
@@ -197,7 +197,7 @@ class refinement {
     const auto [least, most] = std::ranges::minmax(scale);
     const double by_penalties = 3 * std::log(most / least) / -std::log(limits_.well_solved());
     const int steps = 2 + static_cast<int>(std::min(by_penalties, 8.));
-    for (int step = 0;; ++step) {
+    for (int step = 0;; ++step) {  // The last only finds the reach.
       matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
       if (step == steps) break;
       matrix_.solve(adjoint(), 1, r.data(), d.data());
