@@ -454,6 +454,33 @@ TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
   EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// A current into conductances without a ground: four nodes in a row, whose conductances differ so much that rounding hides the
+// current, and a ring that is so long that a factor in single precision doesn't feel its long waves.
+TEST(Measure, RefusesACurrentThatRoundingHides) {
+  real_matrix row(11, 4);
+  for (int i = 0; const double conductance : {0x1p46, 0x1p20, 1.}) {
+    row.rows[i][i] += conductance, row.rows[i][i + 1] = -conductance;
+    row.rows[i + 1][i + 1] = conductance, row.rows[i + 1][i] = -conductance;
+    ++i;
+  }
+  real_door r(row);
+  r.control[OZR_TEMBRIX_MATCHING] = r.control[OZR_TEMBRIX_PIVOTING] = 1;
+  EXPECT_EQ(r.solve({0, 0, 0, 10}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+
+  constexpr int n = 73000;
+  typed_matrix<float> ring(2, n);
+  for (int i = 0; i < n; ++i) {
+    const float conductance = i * 4 / n % 2 ? 4096 : 1;
+    const auto [from, to] = std::minmax({i, (i + 1) % n});
+    ring.rows[from][from] += conductance, ring.rows[to][to] += conductance;
+    ring.rows[from][to] = -conductance;
+  }
+  std::vector<float> current(n);
+  current[0] = 1;
+  EXPECT_EQ((door<float, std::int64_t>(ring).solve(current, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE)),
+            OZR_TEMBRIX_NOT_ACCURATE);
+}
+
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
 // constant vector into the solution.
 TEST(Measure, ReplacesPivotsThatAreRoundingWhateverTheUnit) {

@@ -115,7 +115,7 @@ struct null_vector {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
     V load{}, left{};
     long double squares = 0, squares_of_sums = 0;  // of numbers from the whole range
-    double sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
+    double loads = 0, sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
@@ -124,17 +124,19 @@ struct null_vector {
       const long double part = share * element, part_of_sums = share * sum;
       squares += part * part;  // Its error is independent of the others'.
       squares_of_sums += part_of_sums * part_of_sums;
+      loads += share * element;
       sums += share * sum;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
+    const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums + long_sums,
-            3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums)) + long_sums,
+            random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
             hidden > largest / 1000,
             rest_for_callers > largest / 2};
   }

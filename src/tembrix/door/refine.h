@@ -190,19 +190,27 @@ class refinement {
     uint32_t random = 1;
     for (V& share : v) {
       const double part = next_random(random);
-      share = part + std::copysign(1, part);  // None is small.
+      share = (part + std::copysign(1, part)) / 1024;  // None is small, nor makes terms beyond the range.
     }
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
-    // Each step leaves some epsilons of what is held, but loads there may be as much larger as a penalty.
+    const even_system<V> transposed(matrix_, adjoint());
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    const auto go_on = [&](int steps) {
+      transposed.subtract(zeros.data(), v.data(), r.data(), terms.data());
+      krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V*, const double*) {
+        return steps-- == 0;
+      });
+    };
+    // A step leaves some epsilons of what is held, but loads there may be as much larger as a penalty, whose root is in the
+    // scale.
     const auto [least, most] = std::ranges::minmax(scale);
-    const double by_penalties = 3 * std::log(most / least) / -std::log(limits_.well_solved());
-    const int steps = 2 + static_cast<int>(std::min(by_penalties, 8.));
-    for (int step = 0;; ++step) {  // The last only finds the reach.
-      matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
-      if (step == steps) break;
-      matrix_.solve(adjoint(), 1, r.data(), d.data());
-      std::ranges::transform(v, d, v.data(), std::plus());
-    }
+    const double by_penalties = 2 * std::log(most / least) / -std::log(limits_.well_solved());
+    for (int step = 0; step <= std::min(by_penalties, 24.); ++step) go_on(1);
+    // Steps that add up best take the long waves of a large system, too, which a factor in single precision hardly feels. But
+    // they also take what a regular one nearly lets go, and a last step has most of that again.
+    go_on(4);
+    go_on(1);
+    matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
