@@ -206,8 +206,8 @@ class refinement {
     const auto [least, most] = std::ranges::minmax(scale);
     const double by_penalties = 2 * std::log(most / least) / -std::log(limits_.well_solved());
     for (int step = 0; step <= std::min(by_penalties, 24.); ++step) go_on(1);
-    // Steps that add up best take the long waves of a large system, too, which a factor in single precision hardly feels. But
-    // they also take what a regular one nearly lets go, and a last step has most of that again.
+    // Four steps, added up so that they leave least, also take the long waves that a factor in single precision hardly feels. But
+    // they take the v of a nearly singular system, too. What is left after one more step is mostly that again.
     go_on(4);
     go_on(1);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
