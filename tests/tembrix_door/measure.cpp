@@ -467,7 +467,7 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
   r.control[OZR_TEMBRIX_MATCHING] = r.control[OZR_TEMBRIX_PIVOTING] = 1;
   EXPECT_EQ(r.solve({0, 0, 0, 10}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
 
-  constexpr int n = 73000;
+  constexpr int n = 80000;
   typed_matrix<float> ring(2, n);
   for (int i = 0; i < n; ++i) {
     const float conductance = i * 4 / n % 2 ? 4096 : 1;

@@ -195,11 +195,16 @@ class refinement {
     const even_system<V> transposed(matrix_, adjoint());
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    const auto go_on = [&](int steps) {
+    // Makes so many steps, fewer if v' op(A) becomes rounding. Answers the largest part of its terms that is left.
+    const auto go_on = [&](int most_steps) {
+      double error = 0;
+      int steps = 0;
       transposed.subtract(zeros.data(), v.data(), r.data(), terms.data());
-      krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V*, const double*) {
-        return steps-- == 0;
+      krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
+        error = look(n_, zeros.data(), left, sums, limits_).error;
+        return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
       });
+      return error;
     };
     // A step leaves some epsilons of what is held, but loads there may be as much larger as a penalty, whose root is in the
     // scale.
@@ -207,9 +212,14 @@ class refinement {
     const double by_penalties = 2 * std::log(most / least) / -std::log(limits_.well_solved());
     for (int step = 0; step <= std::min(by_penalties, 24.); ++step) go_on(1);
     // Four steps, added up so that they leave least, also take the long waves that a factor in single precision hardly feels. But
-    // they take the v of a nearly singular system, too. What is left after one more step is mostly that again.
-    go_on(4);
-    go_on(1);
+    // they take the v of a nearly singular system, too. What is left after one more step is mostly that again. The longer a
+    // system, the more such waves it may have: there it goes on while what is left is small, but more than rounding.
+    constexpr double most_rounds = 8, rounding = 1e-6, small = 1e-3;
+    double error, rounds = std::min(static_cast<double>(n_) * std::sqrt(limits_.epsilon), most_rounds);
+    do {
+      go_on(4);
+      error = go_on(1);
+    } while (--rounds > 0 && error > rounding && error < small);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
