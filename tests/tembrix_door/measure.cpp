@@ -481,6 +481,40 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
             OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// Free frames of slender steel beams, in N and mm. A moment is little beside the rounding in the forces of a huge x.
+TEST(Measure, RefusesAMomentOnAFreeFrameInSinglePrecision) {
+  const auto turn = [](int wide, int high, double side, double thick, int aids) {
+    const int n = 3 * wide * high;  // along x, along y, and the angle
+    std::vector<std::map<int, double>> sums(n);
+    const auto spring = [&](double stiffness, const std::map<int, double>& lengths) {
+      for (const auto& [i, one] : lengths)
+        for (const auto& [j, other] : lengths) sums[i][j] += stiffness * one * other;
+    };
+    const auto beam = [&](int from, int to, int along, int across) {
+      const double area = thick * thick, bending = 210000 * area * area / 12 / side,
+                   half = along ? -side / 2 : side / 2;
+      spring(210000 * area / side, {{from + along, 1}, {to + along, -1}});
+      spring(bending, {{from + 2, 1}, {to + 2, -1}});
+      spring(12 * bending / side / side,
+             {{from + across, 1}, {to + across, -1}, {from + 2, half}, {to + 2, half}});
+    };
+    for (int i = 0; i < wide * high; ++i) {
+      if (i % wide < wide - 1) beam(3 * i, 3 * i + 3, 0, 1);
+      if (i / wide < high - 1) beam(3 * i, 3 * (i + wide), 1, 0);
+    }
+    typed_matrix<float> frame(11, n);
+    for (int i = 0; i < n; ++i) frame.rows[i].insert(sums[i].begin(), sums[i].end());
+    door<float, std::int64_t> d(frame);
+    d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
+    std::vector<float> moment(n);
+    moment[2] = 1000;
+    return d.solve(moment, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+  };
+  EXPECT_EQ(turn(5, 2, 4900, 20, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(5, 3, 3000, 90, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(5, 4, 4800, 10, 1), OZR_TEMBRIX_NOT_ACCURATE);
+}
+
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
 // constant vector into the solution.
 TEST(Measure, ReplacesPivotsThatAreRoundingWhateverTheUnit) {

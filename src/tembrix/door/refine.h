@@ -178,8 +178,11 @@ class refinement {
     if (whole.leaves_half) return true;
     if (!whole.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
-    if (!take_loose_part(x, held.data())) return !(whole.leaves_nothing() || whole.left <= whole.load / 2);
-    return weigh(held.data()).leaves_nothing() ? whole.hides_much : !whole.is_explained();
+    if (!take_loose_part(x, held.data()))
+      return whole.left > whole.load / 2 &&
+             (!whole.leaves_nothing() || (whole.hides_much && whole.leaves_load(10)));
+    const balance rest = weigh(held.data());
+    return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hides_much : !whole.is_explained();
   }
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
