@@ -179,8 +179,9 @@ class refinement {
     if (!whole.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
-      return whole.left > whole.load / 2 &&
-             (!whole.leaves_nothing() || (whole.hides_much && whole.leaves_load(10)));
+      return (whole.left > whole.load / 2 && !whole.leaves_nothing()) ||
+             (whole.hides_much && whole.leaves_load(10));
+    // With 10, as above, more right answers would be refused.
     const balance rest = weigh(held.data());
     return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hides_much : !whole.is_explained();
   }
