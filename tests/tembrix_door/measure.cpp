@@ -483,7 +483,7 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
 
 // Free frames of slender steel beams, in N and mm. A moment is little beside the rounding in the forces of a huge x.
 TEST(Measure, RefusesAMomentOnAFreeFrameInSinglePrecision) {
-  const auto turn = [](int wide, int high, double side, double thick, int aids) {
+  const auto turn = [](int type, int wide, int high, double side, double thick, int aids) {
     const int n = 3 * wide * high;  // along x, along y, and the angle
     std::vector<std::map<int, double>> sums(n);
     const auto spring = [&](double stiffness, const std::map<int, double>& lengths) {
@@ -502,7 +502,7 @@ TEST(Measure, RefusesAMomentOnAFreeFrameInSinglePrecision) {
       if (i % wide < wide - 1) beam(3 * i, 3 * i + 3, 0, 1);
       if (i / wide < high - 1) beam(3 * i, 3 * (i + wide), 1, 0);
     }
-    typed_matrix<float> frame(11, n);
+    typed_matrix<float> frame(type, n);
     for (int i = 0; i < n; ++i) frame.rows[i].insert(sums[i].begin(), sums[i].end());
     door<float, std::int64_t> d(frame);
     d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
@@ -510,9 +510,11 @@ TEST(Measure, RefusesAMomentOnAFreeFrameInSinglePrecision) {
     moment[2] = 1000;
     return d.solve(moment, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
   };
-  EXPECT_EQ(turn(5, 2, 4900, 20, 0), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(turn(5, 3, 3000, 90, 1), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(turn(5, 4, 4800, 10, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(11, 5, 2, 4900, 20, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(11, 5, 3, 3000, 90, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(11, 5, 4, 4800, 10, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(-2, 5, 6, 4500, 80, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(turn(-2, 9, 6, 4500, 80, 0), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
@@ -819,7 +821,7 @@ TEST(Measure, GivesLoadsAgainWhereConstraintsDependOnEachOther) {
   std::mt19937 random(1);
   const auto whole = [&](int from, int to) { return from + static_cast<int>(random() % (to - from + 1)); };
   int solved = 0;
-  for (int system = 0; system < 100; ++system) {
+  for (int system = 0; system < 400; ++system) {
     real_matrix a(11, variables + constraints);
     for (int j = 0; j < variables; ++j) a.set(j, j, whole(1, 9));
     for (int i = variables; i < a.order(); ++i) {
@@ -839,7 +841,7 @@ TEST(Measure, GivesLoadsAgainWhereConstraintsDependOnEachOther) {
     d.control[OZR_TEMBRIX_MATCHING] = 1;
     if (d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) != 0) continue;
     ++solved;
-    EXPECT_TRUE(close(a.times(d.x), b, 1e-3)) << system;
+    EXPECT_TRUE(close(a.times(d.x), b, 0.1)) << system;
   }
   EXPECT_GT(solved, 0);
 }

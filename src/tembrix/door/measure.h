@@ -43,13 +43,14 @@ struct solution_limits {
   double right;    // x is, with no larger error
   double hidden;   // b may be, where rounding reaches such a part of it
   double nothing;  // such a part of b is, as its elements may be differences of larger numbers
+  double unfelt;   // terms are, beside the largest: all rounding, as where a load doesn't reach
 
   // Refinement goes on to here as long as it helps.
   double well_solved() const { return 100 * epsilon; }
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
-constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-7},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-4, 3e-4};
+constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-7, 1e-11},
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 3e-4, 1e-12};
 
 // The next of some random numbers from -1 to 1, the same on every machine.
 inline double next_random(uint32_t& state) {

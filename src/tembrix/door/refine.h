@@ -102,7 +102,7 @@ class refinement {
   int64_t search(const V* given_b, V* best, verdict& found) const {
     int64_t steps = spread_surplus(given_b, best, found);
     if (limits_.is_right(found)) return steps;
-    const even_system<V> even(matrix_, op_);
+    const even_system<V> even(matrix_, op_, limits_);
     const workspace<V> b = even.in_even_rows(given_b), x = needed<V>(n_), r = needed<V>(n_);
     const workspace<double> best_terms = needed<double>(n_), weights = needed<double>(n_);
     even.subtract(b.data(), best, r.data(), best_terms.data());
@@ -180,7 +180,7 @@ class refinement {
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (whole.left > whole.load / 2 && !whole.leaves_nothing()) ||
-             (whole.hides_much && whole.leaves_load(10));
+             (whole.hides_much && (whole.leaves_load(10) || is_lost(x)));
     // With 10, as above, more right answers would be refused.
     const balance rest = weigh(held.data());
     return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hides_much : !whole.is_explained();
@@ -196,7 +196,7 @@ class refinement {
       const double part = next_random(random);
       share = (part + std::copysign(1, part)) / 1024;  // None is small, nor makes terms beyond the range.
     }
-    const even_system<V> transposed(matrix_, adjoint());
+    const even_system<V> transposed(matrix_, adjoint(), limits_);
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     // Makes so many steps, fewer if v' op(A) becomes rounding. Answers the largest part of its terms that is left.
@@ -298,6 +298,23 @@ class refinement {
     leave_held(lost.data());
     core::axpy(n_, V(1), lost.data(), 1, held, 1);
     return true;
+  }
+
+  // Whether the factor makes something else of op(A) x. Where it is useless, v may be so large in one free part that it
+  // doesn't feel the others, and take_loose_part() overlooks what x has of them.
+  bool is_lost(const V* x) const {
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), change = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    const auto size = [&](const V* part) {
+      matrix_.subtract(op_, 1, zeros.data(), part, r.data(), terms.data());
+      double largest = 0;
+      for (int64_t i = 0; i < n_; ++i) largest = std::max(largest, known_->scale[i] * in_range(terms[i]));
+      return largest;
+    };
+    const double whole = size(x);
+    matrix_.solve(op_, 1, r.data(), change.data());
+    core::axpy(n_, V(1), x, 1, change.data(), 1);
+    return size(change.data()) > whole / 2;
   }
 
   int64_t adjoint() const { return op_ == 0 ? 1 : 0; }
