@@ -481,9 +481,11 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
             OZR_TEMBRIX_NOT_ACCURATE);
 }
 
-// Free frames of slender steel beams, in N and mm. A moment is little beside the rounding in the forces of a huge x.
-TEST(Measure, RefusesAMomentOnAFreeFrameInSinglePrecision) {
-  const auto turn = [](int type, int wide, int high, double side, double thick, int aids) {
+// Free frames of slender steel beams, in N and mm. A moment is little beside the rounding in the forces of a huge x. Two
+// corners that are pulled apart balance.
+TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
+  constexpr bool turned = true, pulled = false;
+  const auto status = [](bool is_turned, int type, int wide, int high, double side, double thick, int aids) {
     const int n = 3 * wide * high;  // along x, along y, and the angle
     std::vector<std::map<int, double>> sums(n);
     const auto spring = [&](double stiffness, const std::map<int, double>& lengths) {
@@ -506,15 +508,22 @@ TEST(Measure, RefusesAMomentOnAFreeFrameInSinglePrecision) {
     for (int i = 0; i < n; ++i) frame.rows[i].insert(sums[i].begin(), sums[i].end());
     door<float, std::int64_t> d(frame);
     d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = aids;
-    std::vector<float> moment(n);
-    moment[2] = 1000;
-    return d.solve(moment, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+    std::vector<float> load(n);
+    if (is_turned) {
+      load[2] = 1000;
+    } else {
+      load[n - 3] = static_cast<float>(10 * (wide - 1)), load[0] = -load[n - 3];
+      load[n - 2] = static_cast<float>(10 * (high - 1)), load[1] = -load[n - 2];
+    }
+    return d.solve(load, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
   };
-  EXPECT_EQ(turn(11, 5, 2, 4900, 20, 0), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(turn(11, 5, 3, 3000, 90, 1), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(turn(11, 5, 4, 4800, 10, 1), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(turn(-2, 5, 6, 4500, 80, 1), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(turn(-2, 9, 6, 4500, 80, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, 11, 5, 2, 4900, 20, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, 11, 5, 3, 3000, 90, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, 11, 5, 4, 4800, 10, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, -2, 5, 6, 4500, 80, 1), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, -2, 9, 6, 4500, 80, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(pulled, 11, 3, 2, 5000, 20, 0), OZR_TEMBRIX_SUCCESS);
+  EXPECT_EQ(status(pulled, -2, 8, 4, 4500, 50, 1), OZR_TEMBRIX_SUCCESS);
 }
 
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the

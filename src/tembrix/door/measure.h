@@ -99,7 +99,7 @@ struct balance {
   double nothing;     // what errors in the elements of b may make of the first,
   double rounding;    // and rounding in the terms of both, where all of it adds up
   double random;      // or where it is random
-  bool hides_much;    // whether rounding is as large as a thousandth of the largest b, in rows of size 1
+  bool hides_much;    // whether rounding is as large as a 300th of the largest b, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
   bool leaves_nothing() const { return left <= nothing + random; }
@@ -142,7 +142,7 @@ struct null_vector {
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums + long_sums,
             random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
-            hidden > largest / 1000,
+            hidden > largest / 300,
             rest_for_callers > largest / 2};
   }
 
