@@ -15,7 +15,8 @@
 //     part hides much of b.
 //   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
 //
-// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding.
+// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding. And if it hides
+// much of b, the factor must make it of op(A) x again, as one v may not feel every free part.
 //
 // Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements.
 #pragma once

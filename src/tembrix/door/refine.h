@@ -203,8 +203,8 @@ class refinement {
     const auto go_on = [&](int most_steps) {
       double error = 0;
       int steps = 0;
-      transposed.subtract(zeros.data(), v.data(), r.data(), terms.data());
       krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
+        if (steps == 0) std::copy_n(sums, n_, terms.data());
         error = look(n_, zeros.data(), left, sums, limits_).error;
         return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
       });
