@@ -204,7 +204,7 @@ class refinement {
       double error = 0;
       int steps = 0;
       krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
-        if (steps == 0) std::copy_n(sums, n_, terms.data());
+        if (steps == 0) std::copy_n(sums, n_, terms.data());  // the search weighs rows by what v starts with
         error = look(n_, zeros.data(), left, sums, limits_).error;
         return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
       });

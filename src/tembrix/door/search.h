@@ -81,7 +81,7 @@ class even_system {
 template <class V>
 class krylov_search {
  public:
-  // What is left of b counts beside the weight of its row.
+  // What is left of b counts beside the weight of its row. The weights are first read when is_over() has seen the start.
   krylov_search(const even_system<V>& system, const workspace<double>& weights)
       : system_(system), n_(system.order()), weights_(weights) {}
 
