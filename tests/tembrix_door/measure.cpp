@@ -522,6 +522,8 @@ TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
   EXPECT_EQ(status(turned, 11, 5, 4, 4800, 10, 1), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(status(turned, -2, 5, 6, 4500, 80, 1), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(status(turned, -2, 9, 6, 4500, 80, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, -2, 3, 3, 3800, 10, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(turned, 11, 2, 6, 5300, 50, 1), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(status(pulled, 11, 2, 6, 3500, 50, 0), OZR_TEMBRIX_SUCCESS);
   EXPECT_EQ(status(pulled, -2, 3, 2, 5000, 20, 1), OZR_TEMBRIX_SUCCESS);
 }

@@ -9,7 +9,8 @@
 //
 // The second is Fredholm's alternative. A singular system has some v with v' op(A) = 0, and b has a solution only if v' b is
 // nothing. As v' b = v' op(A) x + v' r, a regular one may be asked with any v: op(A) x explains v' b. Both are clear while
-// rounding in op(A) x is smaller than b. Where it isn't, x is looked at without its loose part, which is what rounding moves:
+// rounding in op(A) x is smaller than b. Where it isn't, three v are asked together, as by chance b may hardly show along one, and
+// x is looked at without its loose part, which is what rounding moves:
 //
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
 //     part hides much of b.
@@ -108,6 +109,18 @@ struct balance {
   bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 10; }
   bool is_explained() const { return left + rounding <= load / 2; }
   bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
+
+  // Adds what another v tells, and less of it where rounding or op(A) x hides more.
+  balance& operator+=(const balance& other) {
+    hides_much |= other.hides_much;
+    leaves_half |= other.leaves_half;
+    const double hidden = in_range(other.rounding + std::abs(other.load - other.left));
+    if (hidden == 0) return *this;
+    for (const auto figure :
+         {&balance::load, &balance::left, &balance::nothing, &balance::rounding, &balance::random})
+      this->*figure = std::hypot(this->*figure, other.*figure / hidden);
+    return *this;
+  }
 };
 
 // v' op(A) = 0, or as near to that as the factor gets.

@@ -11,7 +11,6 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -28,7 +27,7 @@ template <class V>
 class refinement {
  public:
   refinement(const factored_matrix<V>& matrix, int64_t op, const solution_limits& limits,
-             std::optional<null_vector<V>>& known)
+             std::vector<null_vector<V>>& known)
       : matrix_(matrix), op_(op), n_(matrix.order), limits_(limits), known_(known) {}
 
   // Makes so many steps of refinement, then what else the columns need, and adds what there is to tell. Answers
@@ -58,7 +57,8 @@ class refinement {
     };
     judge_all();
     const auto is_in_doubt = [&](const verdict& x) { return limits_.is_right(x) && x.hides_b; };
-    if (!known_ && std::any_of(found, found + columns, is_in_doubt)) known_ = find_null_vector(), judge_all();
+    if (known_.empty() && std::any_of(found, found + columns, is_in_doubt))
+      known_.push_back(find_null_vector()), judge_all();
 
     // The columns that need it, one behind the other.
     const workspace<int64_t> open = needed<int64_t>(columns);
@@ -93,7 +93,8 @@ class refinement {
   // Where a null vector is known, it clears most columns without another product with A.
   verdict judge(const V* b, const V* r, const double* terms) const {
     verdict found = look(n_, b, r, terms, limits_);
-    if (found.hides_b && known_) found.hides_b = known_->weigh(b, r, terms, limits_).is_in_doubt();
+    if (found.hides_b && !known_.empty())
+      found.hides_b = known_.front().weigh(b, r, terms, limits_).is_in_doubt();
     return found;
   }
 
@@ -143,14 +144,13 @@ class refinement {
   // Where b balances but for rounding, any x leaves that much of it. The factor leaves it in a single row, where it may be more
   // than rounding, so this spreads it over all rows. Answers the steps, and keeps an x that is right.
   int64_t spread_surplus(const V* b, V* best, verdict& found) const {
-    if (!known_) known_ = find_null_vector();
     const workspace<V> x = needed<V>(n_), r = needed<V>(n_), d = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     std::copy_n(best, n_, x.data());
     matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
     double error = found.error;
     for (int64_t steps = 1;; ++steps) {
-      known_->take_surplus(r.data(), terms.data());
+      null_vector_at(0).take_surplus(r.data(), terms.data());
       matrix_.solve(op_, 1, r.data(), d.data());
       std::ranges::transform(x, d, x.data(), std::plus());
       matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
@@ -167,23 +167,29 @@ class refinement {
 
   // Asks the second rule.
   bool hides_b(const V* b, const V* x) const {
-    if (!known_) known_ = find_null_vector();
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    const auto weigh = [&](const V* part) {
+    const auto weigh = [&](size_t count, const V* part) {
       matrix_.subtract(op_, 1, b, part, r.data(), terms.data());
-      return known_->weigh(b, r.data(), terms.data(), limits_);
+      balance sum{};
+      for (size_t i = 0; i < count; ++i) sum += null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
+      return sum;
     };
-    const balance whole = weigh(x);
-    if (whole.leaves_half) return true;
-    if (!whole.is_in_doubt()) return false;
+    const balance first = weigh(1, x);
+    if (first.leaves_half) return true;
+    if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
-      return (whole.left > whole.load / 2 && !whole.leaves_nothing()) ||
-             (whole.hides_much && (whole.leaves_load(10) || is_lost(x)));
+      return (first.left > first.load / 2 && !first.leaves_nothing()) ||
+             (first.hides_much && (first.leaves_load(10) || is_lost(x)));
+    const balance whole = weigh(3, x), rest = weigh(3, held.data());
     // With 10, as above, more right answers would be refused.
-    const balance rest = weigh(held.data());
     return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hides_much : !whole.is_explained();
+  }
+
+  const null_vector<V>& null_vector_at(size_t which) const {
+    while (known_.size() <= which) known_.push_back(find_null_vector());
+    return known_[which];
   }
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
@@ -193,6 +199,7 @@ class refinement {
     even_out(scale);
     uint32_t random = 1;
     for (V& share : v) {
+      for (size_t i = 0; i < known_.size(); ++i) next_random(random);  // Each v has numbers of its own.
       const double part = next_random(random);
       share = (part + std::copysign(1, part)) / 1024;  // None is small, nor makes terms beyond the range.
     }
@@ -260,7 +267,7 @@ class refinement {
     const auto dot = [&](const V* one, const V* other) {
       V sum{};
       for (int64_t i = 0; i < n_; ++i)
-        sum += conjugate(known_->reach[i] * one[i]) * (known_->reach[i] * other[i]);
+        sum += conjugate(known_.front().reach[i] * one[i]) * (known_.front().reach[i] * other[i]);
       return sum;
     };
     const auto length = [&](const V* vector) { return std::sqrt(magnitude(dot(vector, vector))); };
@@ -274,7 +281,8 @@ class refinement {
     for (int step = 0, unchanged = 0; step < most_steps && unchanged < looks; ++step) {
       matrix_.subtract(op_, 1, zeros.data(), held, r.data(), terms.data());
       for (int64_t i = 0; i < n_; ++i) {
-        const V error = step > 0 ? V(errors * next_random(random)) : alike * direction_of(known_->v[i]);
+        const V error =
+            step > 0 ? V(errors * next_random(random)) : alike * direction_of(known_.front().v[i]);
         r[i] = error * limits_.epsilon * in_range(terms[i]) - r[i];
       }
       workspace<V> change = needed<V>(n_);
@@ -308,7 +316,8 @@ class refinement {
     const auto size = [&](const V* part) {
       matrix_.subtract(op_, 1, zeros.data(), part, r.data(), terms.data());
       double largest = 0;
-      for (int64_t i = 0; i < n_; ++i) largest = std::max(largest, known_->scale[i] * in_range(terms[i]));
+      for (int64_t i = 0; i < n_; ++i)
+        largest = std::max(largest, known_.front().scale[i] * in_range(terms[i]));
       return largest;
     };
     const double whole = size(x);
@@ -322,7 +331,7 @@ class refinement {
   const factored_matrix<V>& matrix_;
   const int64_t op_, n_;
   const solution_limits& limits_;
-  std::optional<null_vector<V>>& known_;  // stays with the factor
+  std::vector<null_vector<V>>& known_;  // stay with the factor
 };
 
 // The error word for what can't be measured.
