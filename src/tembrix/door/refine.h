@@ -115,9 +115,10 @@ class refinement {
       // What is left must halve, too, unless it is rounding: a huge x has a small error, but is no use to callers who
       // go on with it.
       const double rounding = limits_.well_solved() * largest_of(n_, best_terms.data());
-      const bool halves = now.error < found.error / 2 && !(now_left > std::max(left / 2, rounding));
-      if (!halves && now.error > limits_.well_solved()) return false;
-      if (!halves && hides_b(given_b, x.data())) return true;  // The best stays.
+      const bool is_of_use = !(now_left > std::max(left / 2, rounding)),
+                 is_better = is_of_use && now.error < found.error / 2;
+      if (!is_better && now.error > (is_of_use ? limits_.right : limits_.well_solved())) return false;
+      if (!is_better && hides_b(given_b, x.data())) return true;  // The best stays.
       found = now, left = now_left;
       std::ranges::copy(x, best);
       std::copy_n(terms, n_, best_terms.data());
