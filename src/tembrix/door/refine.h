@@ -170,20 +170,22 @@ class refinement {
   bool hides_b(const V* b, const V* x) const {
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    const auto weigh = [&](size_t count, const V* part) {
-      matrix_.subtract(op_, 1, b, part, r.data(), terms.data());
+    const auto weigh = [&](size_t count) {
       balance sum{};
       for (size_t i = 0; i < count; ++i) sum += null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
       return sum;
     };
-    const balance first = weigh(1, x);
+    matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
+    const balance first = weigh(1);
     if (first.leaves_half) return true;
     if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
              (first.hides_much && (first.leaves_load(10) || is_lost(x)));
-    const balance whole = weigh(3, x), rest = weigh(3, held.data());
+    const balance whole = weigh(3);
+    matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
+    const balance rest = weigh(3);
     // With 10, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hides_much : !whole.is_explained();
   }
