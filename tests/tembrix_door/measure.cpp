@@ -401,6 +401,18 @@ TEST(Measure, RefusesWhatXLeavesWhereNothingIsLoose) {
   EXPECT_EQ(flow({0.0736655146F, 4.94183894e-7F}, {161130, 161130, 161130}), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(flow({32768, 1, 8}, {-9, 0, 10, 0}), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(flow({32768, 1, 8}, {-10, 0, 10, 0}), 0);
+
+  // A stiff lever with one spring, pushed where nothing holds it. One combination of its rows hardly shows that.
+  typed_matrix<float> lever(11, 4);
+  constexpr int arms[] = {2, -3, 3, 3};
+  for (int i = 0; i < 4; ++i)
+    for (int j = 0; j < 4; ++j) lever.rows[i][j] = static_cast<float>(131072 * arms[i] * arms[j]);
+  lever.rows[1][1] += 72;
+  door<float, std::int64_t> joints(lever);
+  joints.control[OZR_TEMBRIX_MATCHING] = joints.control[OZR_TEMBRIX_PIVOTING] = 1;
+  EXPECT_EQ(joints.solve({1, 8, 5, -1}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(joints.solve({-3, -9, -8, -2}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(joints.solve({2, -9, 3, 3}), 0);
 }
 
 // All inner cells of an insulated cube are rounded alike, which gives it a huge solution. Random errors hardly move that.

@@ -182,7 +182,7 @@ class refinement {
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
-             (first.hides_much && (first.leaves_load(10) || is_lost(x)));
+             (first.hides_much && (weigh(3).leaves_load(10) || is_lost(x)));
     const balance whole = weigh(3);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(3);
