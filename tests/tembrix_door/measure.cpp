@@ -386,21 +386,28 @@ TEST(Measure, RefusesWhatAllRowsTogetherLeave) {
   EXPECT_EQ(d.solve(b), 0);
 }
 
-// More water flows into these lines of pipes than out. Some pipes are nearly closed: the factor belongs to a line with an outlet.
+// The status where so much flows into the joints of a line of pipes.
+template <class T>
+std::int64_t flow(const std::vector<T>& pipes, const std::vector<T>& b) {
+  typed_matrix<T> line(11, std::ssize(b));
+  for (int i = 0; i < std::ssize(pipes); ++i) {
+    line.rows[i][i] += pipes[i], line.rows[i + 1][i + 1] += pipes[i];
+    line.rows[i][i + 1] = line.rows[i + 1][i] = -pipes[i];
+  }
+  door<T, std::int64_t> joints(line);
+  joints.control[OZR_TEMBRIX_MATCHING] = 1;
+  return joints.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+}
+
+// More water flows in than out. Some pipes are nearly closed: the factor belongs to a line with an outlet.
 TEST(Measure, RefusesWhatXLeavesWhereNothingIsLoose) {
-  const auto flow = [](const std::vector<float>& pipes, const std::vector<float>& b) {
-    typed_matrix<float> line(11, std::ssize(b));
-    for (int i = 0; i < std::ssize(pipes); ++i) {
-      line.rows[i][i] += pipes[i], line.rows[i + 1][i + 1] += pipes[i];
-      line.rows[i][i + 1] = line.rows[i + 1][i] = -pipes[i];
-    }
-    door<float, std::int64_t> joints(line);
-    joints.control[OZR_TEMBRIX_MATCHING] = 1;
-    return joints.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
-  };
-  EXPECT_EQ(flow({0.0736655146F, 4.94183894e-7F}, {161130, 161130, 161130}), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(flow({32768, 1, 8}, {-9, 0, 10, 0}), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_EQ(flow({32768, 1, 8}, {-10, 0, 10, 0}), 0);
+  EXPECT_EQ(flow<float>({0.0736655146F, 4.94183894e-7F}, {161130, 161130, 161130}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(flow<float>({32768, 1, 8}, {-9, 0, 10, 0}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(flow<float>({32768, 1, 8}, {-10, 0, 10, 0}), 0);
+  EXPECT_EQ(flow<float>({0x1p19, 1}, {0, 9, -8}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(flow<float>({0x1p19, 1}, {0, 9, -9}), 0);
+  EXPECT_EQ(flow<double>({0x1p42, 1, 0x1p21}, {4, -7, 0, -5}), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(flow<double>({0x1p42, 1, 0x1p21}, {4, -7, 8, -5}), 0);
 
   // A stiff lever with one spring, pushed where nothing holds it. One combination of its rows hardly shows that.
   typed_matrix<float> lever(11, 4);

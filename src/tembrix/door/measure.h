@@ -16,8 +16,9 @@
 //     part hides much of b.
 //   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
 //
-// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding. And if it hides
-// much of b, the factor must make it of op(A) x again, as one v may not feel every free part.
+// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding; if b may be
+// hidden, a tenth of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel every
+// free part.
 //
 // Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements.
 #pragma once
@@ -43,7 +44,8 @@ struct verdict {
 struct solution_limits {
   double epsilon;
   double right;    // x is, with no larger error
-  double hidden;   // b may be, where rounding reaches such a part of it
+  double hidden;   // b may be, where rounding reaches such a part of it,
+  double lost;     // and is in a loose part of x, where it reaches that
   double nothing;  // such a part of b is, as its elements may be differences of larger numbers
   double unfelt;   // terms are, beside the largest: all rounding, as where a load doesn't reach
 
@@ -51,8 +53,8 @@ struct solution_limits {
   double well_solved() const { return 100 * epsilon; }
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
-constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-7, 1e-11},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 3e-4, 1e-12};
+constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11},
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 1. / 300, 3e-4, 1e-12};
 
 // The next of some random numbers from -1 to 1, the same on every machine.
 inline double next_random(uint32_t& state) {
@@ -101,24 +103,25 @@ struct balance {
   double nothing;     // what errors in the elements of b may make of the first,
   double rounding;    // and rounding in the terms of both, where all of it adds up
   double random;      // or where it is random
-  bool hides_much;    // whether rounding is as large as a 300th of the largest b, in rows of size 1
+  double hidden;      // what rounding may hide of the largest b, as a part of it, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
   bool leaves_nothing() const { return left <= nothing + random; }
   // Whether x leaves most of v' b, and this is far more than errors in b's elements and no small part of rounding.
   bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 10; }
   bool is_explained() const { return left + rounding <= load / 2; }
-  bool is_in_doubt() const { return hides_much || !(load <= nothing || is_explained()); }
+  bool hides_much() const { return hidden > 1. / 300; }
+  bool is_in_doubt() const { return hides_much() || !(load <= nothing || is_explained()); }
 
   // Adds what another v tells, and less of it where rounding or op(A) x hides more.
   balance& operator+=(const balance& other) {
-    hides_much |= other.hides_much;
+    hidden = std::max(hidden, other.hidden);
     leaves_half |= other.leaves_half;
-    const double hidden = in_range(other.rounding + std::abs(other.load - other.left));
-    if (hidden == 0) return *this;
+    const double unclear = in_range(other.rounding + std::abs(other.load - other.left));
+    if (unclear == 0) return *this;
     for (const auto figure :
          {&balance::load, &balance::left, &balance::nothing, &balance::rounding, &balance::random})
-      this->*figure = std::hypot(this->*figure, other.*figure / hidden);
+      this->*figure = std::hypot(this->*figure, other.*figure / unclear);
     return *this;
   }
 };
@@ -156,7 +159,7 @@ struct null_vector {
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums + long_sums,
             random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
-            hidden > largest / 300,
+            hidden / largest,
             rest_for_callers > largest / 2};
   }
 

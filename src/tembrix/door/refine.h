@@ -182,12 +182,14 @@ class refinement {
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
-             (first.hides_much && (weigh(3).leaves_load(10) || is_lost(x)));
+             (first.hidden > limits_.hidden && weigh(3).leaves_load(10)) ||
+             (first.hides_much() && is_lost(x));
     const balance whole = weigh(3);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(3);
     // With 10, as above, more right answers would be refused.
-    return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hides_much : !whole.is_explained();
+    return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hidden > limits_.lost
+                                                           : !whole.is_explained();
   }
 
   const null_vector<V>& null_vector_at(size_t which) const {
