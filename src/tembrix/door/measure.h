@@ -44,8 +44,8 @@ struct verdict {
 struct solution_limits {
   double epsilon;
   double right;    // x is, with no larger error
-  double hidden;   // b may be, where rounding reaches such a part of it,
-  double lost;     // and is in a loose part of x, where it reaches that
+  double hidden;   // b may be, where rounding reaches such a part of it
+  double lost;     // b is, where an x with a loose part hides such a part of it
   double nothing;  // such a part of b is, as its elements may be differences of larger numbers
   double unfelt;   // terms are, beside the largest: all rounding, as where a load doesn't reach
 
