@@ -25,7 +25,7 @@
    Its x is right when each |b - op(A) x|(i) is at most 1000 machine epsilons (single 100) of (|b| + |op(A)| |x|)(i),
    or of 1e-11 (single 1e-12) of the largest of these, where rows are compared by their sizes |op(A)| 1; and when
    that leaves less than half of b. Besides, where a combination of the rows of op(A) is 0, that of b must be 0, too,
-   but for rounding errors and 1e-7 (single 3e-4) of its terms. So a singular system gives its solution if it has
+   but for rounding errors and 1e-7 (single a 300th) of its terms. So a singular system gives its solution if it has
    one, and else OZR_TEMBRIX_NOT_ACCURATE. Above 100 epsilons the solver refines while that halves the figure; a
    Krylov method goes on for columns that aren't right yet. Single precision is judged and mended in double, with the
    same factor.

@@ -271,7 +271,7 @@ TYPED_TEST(Measure, AsksClosedBoxesForBalanceUpToRounding) {
     door<T, typename TypeParam::integer> d(box);
     ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
     for (const auto& [surplus, status] :
-         {std::pair{is_double ? 1e-10 : 1e-6, 0}, {is_double ? 1e-5 : 1e-2, OZR_TEMBRIX_NOT_ACCURATE}}) {
+         {std::pair{is_double ? 1e-10 : 5e-5, 0}, {is_double ? 1e-5 : 1e-2, OZR_TEMBRIX_NOT_ACCURATE}}) {
       std::vector<T> b = balanced;
       for (T& load : b) load += T(surplus);
       EXPECT_EQ(d.solve(b), status) << "type " << type << ", surplus " << surplus;
@@ -545,6 +545,38 @@ TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
   EXPECT_EQ(status(turned, 11, 2, 6, 5300, 50, 1), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(status(pulled, 11, 2, 6, 3500, 50, 0), OZR_TEMBRIX_SUCCESS);
   EXPECT_EQ(status(pulled, -2, 3, 2, 5000, 20, 1), OZR_TEMBRIX_SUCCESS);
+}
+
+// Free beams whose stiffnesses are whole numbers. Rounding in them would explain a moment in single precision, but there is none.
+TEST(Measure, ExcusesNoRoundingInExactElements) {
+  struct beam {
+    int length, exponent;  // of the stiffness
+  };
+  for (const std::vector<beam>& beams :
+       {std::vector<beam>{{8, 14}, {1, 0}, {7, 8}, {1, 12}},
+        {{5, 5}, {6, 3}, {5, 13}, {3, 14}, {2, 7}, {2, 2}, {5, 10}, {7, 4}, {6, 11}}}) {
+    const int n = 2 * static_cast<int>(beams.size()) + 2;  // how far each joint moves and turns
+    typed_matrix<float> line(11, n);
+    for (int at = 0; const auto [length, exponent] : beams) {
+      const std::array<std::array<int, 4>, 2> ways{{{0, 1, 0, -1}, {2, length, -2, length}}};
+      for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j)
+          line.rows[at + i][at + j] += std::ldexp(
+              static_cast<float>(length * length * ways[0][i] * ways[0][j] + 3 * ways[1][i] * ways[1][j]),
+              exponent);
+      at += 2;
+    }
+    door<float, std::int64_t> d(line);
+    d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = 1;
+    ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+    for (int turned = 1; turned < n; turned += 2) {
+      std::vector<float> b(n);
+      b[turned] = 1;
+      EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << turned;
+      b[(turned + 2) % n] = -1;
+      EXPECT_EQ(d.solve(b), 0) << turned;
+    }
+  }
 }
 
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the

@@ -20,7 +20,8 @@
 // hidden, a tenth of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel every
 // free part.
 //
-// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements.
+// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. Nor does it
+// excuse anything in single precision where v' op(A) is nothing in double, too: no element of op(A) was rounded then.
 #pragma once
 
 #include <algorithm>
@@ -54,7 +55,7 @@ struct solution_limits {
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
 constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 1. / 300, 3e-4, 1e-12};
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 1. / 300, 1. / 300, 1e-12};
 
 // The next of some random numbers from -1 to 1, the same on every machine.
 inline double next_random(uint32_t& state) {
@@ -111,7 +112,7 @@ struct balance {
   bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 10; }
   bool is_explained() const { return left + rounding <= load / 2; }
   bool hides_much() const { return hidden > 1. / 300; }
-  bool is_in_doubt() const { return hides_much() || !(load <= nothing || is_explained()); }
+  bool is_in_doubt() const { return hides_much() || !(load <= nothing / 10 || is_explained()); }
 
   // Adds what another v tells, and less of it where rounding or op(A) x hides more.
   balance& operator+=(const balance& other) {
@@ -132,6 +133,7 @@ struct null_vector {
   workspace<V> v;
   workspace<double> scale;  // makes rows of size 1, whatever the units of the unknowns
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
+  double error;             // the largest part of its terms that v' op(A) leaves
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.

@@ -175,6 +175,13 @@ class refinement {
       for (size_t i = 0; i < count; ++i) sum += null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
       return sum;
     };
+    // Rounding in a matrix in single precision is no excuse where v' op(A) is nothing in double, too.
+    const auto is_beyond_excuse = [&](const balance& sum) {
+      if (is_double() || sum.left <= std::max(sum.load / 2, sum.nothing)) return false;
+      const null_vector<V>& exact = null_vector_at(asked_together);
+      const balance known = exact.weigh(b, r.data(), terms.data(), limits_);
+      return exact.error <= in_double_precision.right && known.load > known.nothing;
+    };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
     const balance first = weigh(1);
     if (first.leaves_half) return true;
@@ -182,14 +189,16 @@ class refinement {
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
-             (first.hidden > limits_.hidden && weigh(3).leaves_load(10)) ||
+             (first.hidden > limits_.hidden &&
+              (weigh(asked_together).leaves_load(1) || is_beyond_excuse(first))) ||
              (first.hides_much() && is_lost(x));
-    const balance whole = weigh(3);
+    const balance whole = weigh(asked_together);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
-    const balance rest = weigh(3);
-    // With 10, as above, more right answers would be refused.
-    return rest.leaves_nothing() && !rest.leaves_load(100) ? whole.hidden > limits_.lost
-                                                           : !whole.is_explained();
+    const balance rest = weigh(asked_together);
+    // With 1, as above, more right answers would be refused.
+    return rest.leaves_nothing() && !rest.leaves_load(10)
+               ? whole.hidden > limits_.lost || is_beyond_excuse(rest)
+               : !whole.is_explained();
   }
 
   const null_vector<V>& null_vector_at(size_t which) const {
@@ -199,8 +208,8 @@ class refinement {
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
-    null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
-    const auto& [v, scale, reach] = found;
+    null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_), 0};
+    auto& [v, scale, reach, error] = found;
     even_out(scale);
     uint32_t random = 1;
     for (V& share : v) {
@@ -211,16 +220,15 @@ class refinement {
     const even_system<V> transposed(matrix_, adjoint(), limits_);
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    // Makes so many steps, fewer if v' op(A) becomes rounding. Answers the largest part of its terms that is left.
+    // Makes so many steps, fewer if v' op(A) leaves no more than this of its terms.
+    double enough = limits_.epsilon;
     const auto go_on = [&](int most_steps) {
-      double error = 0;
       int steps = 0;
       krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
         if (steps == 0) std::copy_n(sums, n_, terms.data());  // the search weighs rows by what v starts with
         error = look(n_, zeros.data(), left, sums, limits_).error;
-        return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
+        return steps == most_steps || (steps++ > 0 && error <= enough);
       });
-      return error;
     };
     // A step leaves some epsilons of what is held, but loads there may be as much larger as a penalty, whose root is in the
     // scale.
@@ -231,11 +239,13 @@ class refinement {
     // they take the v of a nearly singular system, too. What is left after one more step is mostly that again. The longer a
     // system, the more such waves it may have: there it goes on while what is left is small, but more than rounding.
     constexpr double most_rounds = 8, rounding = 1e-6, small = 1e-3;
-    double error, rounds = std::min(static_cast<double>(n_) * std::sqrt(limits_.epsilon), most_rounds);
+    double rounds = std::min(static_cast<double>(n_) * std::sqrt(limits_.epsilon), most_rounds);
     do {
       go_on(4);
-      error = go_on(1);
+      go_on(1);
     } while (--rounds > 0 && error > rounding && error < small);
+    // The one behind those that are asked together shows whether op(A) is singular to the last bit.
+    if (known_.size() == asked_together) enough = in_double_precision.right, go_on(20);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
@@ -331,8 +341,10 @@ class refinement {
     return size(change.data()) > whole / 2;
   }
 
+  bool is_double() const { return limits_.epsilon == in_double_precision.epsilon; }
   int64_t adjoint() const { return op_ == 0 ? 1 : 0; }
 
+  static constexpr size_t asked_together = 3;  // null vectors, where one leaves doubt
   const factored_matrix<V>& matrix_;
   const int64_t op_, n_;
   const solution_limits& limits_;
