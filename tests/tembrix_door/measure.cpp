@@ -558,12 +558,11 @@ TEST(Measure, ExcusesNoRoundingInExactElements) {
     const int n = 2 * static_cast<int>(beams.size()) + 2;  // how far each joint moves and turns
     typed_matrix<float> line(11, n);
     for (int at = 0; const auto [length, exponent] : beams) {
-      const std::array<std::array<int, 4>, 2> ways{{{0, 1, 0, -1}, {2, length, -2, length}}};
+      const int turn[] = {0, length, 0, -length}, shear[] = {2, length, -2, length};
       for (int i = 0; i < 4; ++i)
         for (int j = 0; j < 4; ++j)
-          line.rows[at + i][at + j] += std::ldexp(
-              static_cast<float>(length * length * ways[0][i] * ways[0][j] + 3 * ways[1][i] * ways[1][j]),
-              exponent);
+          line.rows[at + i][at + j] +=
+              std::ldexp(static_cast<float>(turn[i] * turn[j] + 3 * shear[i] * shear[j]), exponent);
       at += 2;
     }
     door<float, std::int64_t> d(line);
