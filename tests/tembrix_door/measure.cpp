@@ -474,7 +474,8 @@ TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
 }
 
 // A current into conductances without a ground: four nodes in a row, whose conductances differ so much that rounding hides the
-// current, and a ring that is so long that a factor in single precision doesn't feel its long waves.
+// current, a long row that loses a hundredth of it, and a ring that is so long that a factor in single precision doesn't feel its
+// long waves.
 TEST(Measure, RefusesACurrentThatRoundingHides) {
   real_matrix row(11, 4);
   for (int i = 0; const double conductance : {0x1p46, 0x1p20, 1.}) {
@@ -485,6 +486,20 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
   real_door r(row);
   r.control[OZR_TEMBRIX_MATCHING] = r.control[OZR_TEMBRIX_PIVOTING] = 1;
   EXPECT_EQ(r.solve({0, 0, 0, 10}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+
+  constexpr int nodes = 20000;
+  real_matrix line(-2, nodes);
+  for (int i = 0; i + 1 < nodes; ++i) {
+    const double conductance = std::pow(10, i * 21 % 34 / 5.);
+    line.rows[i][i] += conductance, line.rows[i + 1][i + 1] += conductance;
+    line.rows[i][i + 1] = -conductance;
+  }
+  std::vector<double> through(nodes);
+  through.front() = 1, through.back() = -0.99;
+  real_door l(line);
+  EXPECT_EQ(l.solve(through, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
+  through.back() = -1;
+  EXPECT_EQ(l.solve(through), 0);
 
   constexpr int n = 80000;
   typed_matrix<float> ring(2, n);

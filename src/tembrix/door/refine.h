@@ -189,7 +189,7 @@ class refinement {
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
-             (first.hidden > limits_.hidden &&
+             (first.hidden > limits_.right &&
               (weigh(asked_together).leaves_load(1) || is_beyond_excuse(first))) ||
              (first.hides_much() && is_lost(x));
     const balance whole = weigh(asked_together);
