@@ -17,7 +17,7 @@
 //   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
 //
 // Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding; if b may be
-// hidden, a thousandth of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
+// hidden, a 300th of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
 // every free part.
 //
 // Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. Nor does it
@@ -109,7 +109,7 @@ struct balance {
 
   bool leaves_nothing() const { return left <= nothing + random; }
   // Whether x leaves most of v' b, and this is far more than errors in b's elements and no tiny part of rounding.
-  bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 1000; }
+  bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 300; }
   bool is_explained() const { return left + rounding <= load / 2; }
   bool hides_much() const { return hidden > 1. / 300; }
   bool is_in_doubt() const { return hides_much() || !(load <= nothing / 10 || is_explained()); }
