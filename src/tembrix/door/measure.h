@@ -133,7 +133,7 @@ struct null_vector {
   workspace<V> v;
   workspace<double> scale;  // makes rows of size 1, whatever the units of the unknowns
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
-  double error;             // the largest part of its terms that v' op(A) leaves
+  double error = 0;         // the largest part of its terms that v' op(A) leaves
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.

@@ -208,9 +208,12 @@ class refinement {
 
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
-    null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_), 0};
+    null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
     auto& [v, scale, reach, error] = found;
-    even_out(scale);
+    if (known_.empty())
+      even_out(scale);
+    else
+      std::ranges::copy(known_.front().scale, scale.data());
     uint32_t random = 1;
     for (V& share : v) {
       for (size_t i = 0; i < known_.size(); ++i) next_random(random);  // Each v has numbers of its own.
