@@ -27,7 +27,7 @@
    that leaves less than half of b. Besides, where a combination of the rows of op(A) is 0, that of b must be 0, too,
    but for rounding errors and 1e-7 (single a 300th) of its terms. So a singular system gives its solution if it has
    one, and else OZR_TEMBRIX_NOT_ACCURATE. A long, soft body without supports may count as held, though, as
-   rounding of a's elements can be stiffer than the body: from some 10,000 unknowns on, in single precision 100.
+   rounding of a's elements can be stiffer than the body: from some 10,000 unknowns on (single 100).
    Above 100 epsilons the solver refines while that halves the figure; a Krylov method goes on for columns that
    aren't right yet. Single precision is judged and mended in double, with the same factor.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with

@@ -112,6 +112,7 @@ struct balance {
   bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 300; }
   bool is_explained() const { return left + rounding <= load / 2; }
   bool hides_much() const { return hidden > 1. / 300; }
+  // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else.
   bool is_in_doubt() const { return hides_much() || !(load <= nothing / 10 || is_explained()); }
 
   // Adds what another v tells, and less of it where rounding or op(A) x hides more.
