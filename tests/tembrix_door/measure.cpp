@@ -562,25 +562,32 @@ TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
   EXPECT_EQ(status(pulled, -2, 3, 2, 5000, 20, 1), OZR_TEMBRIX_SUCCESS);
 }
 
-// Free beams whose stiffnesses are whole numbers. Rounding in them would explain a moment in single precision, but there is none.
+struct beam {
+  int length, stiffness;
+};
+
+// How far each joint moves and turns in a line of beams that nothing holds. All elements are whole numbers.
+template <class T>
+typed_matrix<T> free_line(int type, const std::vector<beam>& beams) {
+  typed_matrix<T> line(type, 2 * static_cast<int>(beams.size()) + 2);
+  for (int at = 0; const auto [length, stiffness] : beams) {
+    const int turn[] = {0, length, 0, -length}, shear[] = {2, length, -2, length};
+    for (int i = 0; i < 4; ++i)
+      for (int j = type < 0 ? i : 0; j < 4; ++j)
+        line.rows[at + i][at + j] +=
+            static_cast<T>(stiffness * (turn[i] * turn[j] + 3 * shear[i] * shear[j]));
+    at += 2;
+  }
+  return line;
+}
+
+// Rounding in the elements would explain a moment in single precision, but there is none.
 TEST(Measure, ExcusesNoRoundingInExactElements) {
-  struct beam {
-    int length, exponent;  // of the stiffness
-  };
   for (const std::vector<beam>& beams :
-       {std::vector<beam>{{8, 14}, {1, 0}, {7, 8}, {1, 12}},
-        {{5, 5}, {6, 3}, {5, 13}, {3, 14}, {2, 7}, {2, 2}, {5, 10}, {7, 4}, {6, 11}}}) {
-    const int n = 2 * static_cast<int>(beams.size()) + 2;  // how far each joint moves and turns
-    typed_matrix<float> line(11, n);
-    for (int at = 0; const auto [length, exponent] : beams) {
-      const int turn[] = {0, length, 0, -length}, shear[] = {2, length, -2, length};
-      for (int i = 0; i < 4; ++i)
-        for (int j = 0; j < 4; ++j)
-          line.rows[at + i][at + j] +=
-              std::ldexp(static_cast<float>(turn[i] * turn[j] + 3 * shear[i] * shear[j]), exponent);
-      at += 2;
-    }
-    door<float, std::int64_t> d(line);
+       {std::vector<beam>{{8, 16384}, {1, 1}, {7, 256}, {1, 4096}},
+        {{5, 32}, {6, 8}, {5, 8192}, {3, 16384}, {2, 128}, {2, 4}, {5, 1024}, {7, 16}, {6, 2048}}}) {
+    const int n = 2 * static_cast<int>(beams.size()) + 2;
+    door<float, std::int64_t> d(free_line<float>(11, beams));
     d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = 1;
     ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
     for (int turned = 1; turned < n; turned += 2) {
@@ -590,6 +597,22 @@ TEST(Measure, ExcusesNoRoundingInExactElements) {
       b[(turned + 2) % n] = -1;
       EXPECT_EQ(d.solve(b), 0) << turned;
     }
+  }
+}
+
+// Rounding in the forces along a beam turns it. The factor leaves that to a joint at its end, where there may be hardly any forces.
+TEST(Measure, AcceptsMomentsThatBalanceOnALongBeam) {
+  std::vector<beam> beams;
+  for (int i = 0; i < 159; ++i) beams.push_back({1, 1 + i % 6});
+  real_door d(free_line<double>(-2, beams));
+  d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = 1;
+  ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+  for (int turned = 3; turned < 320; turned += 2) {
+    std::vector<double> b(320);
+    b[1] = 1;
+    EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+    b[turned] = -1;
+    EXPECT_EQ(d.solve(b), 0) << turned;
   }
 }
 

@@ -4,8 +4,9 @@
 //   1. each r(i) is rounding beside the terms that its row adds up, |b| + |op(A)| |x|;
 //   2. and b asks for no part of it that rounding alone decides.
 //
-// The first judges every unknown by its own size, whatever the units. But any x passes it that is large enough, and a
-// singular system leads to such ones: where op(A) n = 0, rounding alone decides how much of n an x contains.
+// The first judges every unknown by its own size, whatever the units. Only where op(A) holds nothing may a row bear what rounding
+// in all rows adds up to. But any x passes it that is large enough, and a singular system leads to such ones: where op(A) n = 0,
+// rounding alone decides how much of n an x contains.
 //
 // The second is Fredholm's alternative. A singular system has some v with v' op(A) = 0, and b has a solution only if v' b is
 // nothing. As v' b = v' op(A) x + v' r, a regular one may be asked with any v: op(A) x explains v' b. Both are clear while
@@ -164,6 +165,24 @@ struct null_vector {
             random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
             hidden / largest,
             rest_for_callers > largest / 2};
+  }
+
+  // Where op(A) holds nothing along v, the factor leaves to some row what rounding in all of them adds up to: the end of a free
+  // beam bears all that turns it. So this raises the terms of the rows that v feels to what they may have to bear.
+  void raise(double* terms, const solution_limits& limits) const {
+    constexpr double felt = 1e-4;  // beside the largest share, in rows of size 1
+    if (error > in_double_precision.right) return;
+    long double squares = 0;
+    double largest = 0;
+    for (int64_t i = 0; i < v.size(); ++i) {
+      const long double part = magnitude(v[i]) * in_range(terms[i]);
+      squares += part * part;
+      largest = std::max(largest, magnitude(v[i]) / scale[i]);
+    }
+    const double rounding = 3 * in_double_precision.epsilon * static_cast<double>(std::sqrt(squares));
+    for (int64_t i = 0; i < v.size(); ++i)
+      if (magnitude(v[i]) / scale[i] > felt * largest)
+        terms[i] = std::max(terms[i], rounding / limits.right / magnitude(v[i]));
   }
 
   // Takes from r what adds up along v, from each row by the size of its terms.

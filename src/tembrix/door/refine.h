@@ -155,6 +155,7 @@ class refinement {
       matrix_.solve(op_, 1, r.data(), d.data());
       std::ranges::transform(x, d, x.data(), std::plus());
       matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
+      null_vector_at(0).raise(terms.data(), limits_);
       const verdict now = look(n_, b, r.data(), terms.data(), limits_);
       const bool is_right = limits_.is_right(now);
       if (is_right && !hides_b(b, x.data())) {
