@@ -607,12 +607,13 @@ TEST(Measure, AcceptsMomentsThatBalanceOnALongBeam) {
   real_door d(free_line<double>(-2, beams));
   d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_PIVOTING] = 1;
   ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+  std::vector<double> b(320);
+  b[1] = 1;
+  EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
   for (int turned = 3; turned < 320; turned += 2) {
-    std::vector<double> b(320);
-    b[1] = 1;
-    EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
     b[turned] = -1;
     EXPECT_EQ(d.solve(b), 0) << turned;
+    b[turned] = 0;
   }
 }
 
