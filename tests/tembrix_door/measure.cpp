@@ -600,6 +600,19 @@ TEST(Measure, ExcusesNoRoundingInExactElements) {
   }
 }
 
+// A huge x may leave so little of a moment in each row that only all of it tells.
+TEST(Measure, RefusesMomentsOnALongBeamInSinglePrecision) {
+  std::vector<beam> beams;
+  for (int i = 0; i < 420; ++i) beams.push_back({1, 1 << i * 5 % 7});
+  door<float, std::int64_t> d(free_line<float>(11, beams));
+  ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+  for (int turned = 1; turned < 842; turned += 2) {
+    std::vector<float> b(842);
+    b[turned] = 1;
+    EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << turned;
+  }
+}
+
 // Rounding in the forces along a beam turns it. The factor leaves that to a joint at its end, where there may be hardly any forces.
 TEST(Measure, AcceptsMomentsThatBalanceOnALongBeam) {
   std::vector<beam> beams;

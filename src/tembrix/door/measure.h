@@ -14,15 +14,14 @@
 // x is looked at without its loose part, which is what rounding moves:
 //
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
-//     part hides much of b.
+//     part hides much of b, or some of a b that is far off balance.
 //   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
 //
 // Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding; if b may be
 // hidden, a 300th of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
 // every free part.
 //
-// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. Nor does it
-// excuse anything in single precision where v' op(A) is nothing in double, too: no element of op(A) was rounded then.
+// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements.
 #pragma once
 
 #include <algorithm>
@@ -56,7 +55,7 @@ struct solution_limits {
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
 constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 1. / 300, 1. / 300, 1e-12};
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 0.03, 1. / 300, 1e-12};
 
 // The next of some random numbers from -1 to 1, the same on every machine.
 inline double next_random(uint32_t& state) {

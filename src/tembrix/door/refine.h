@@ -176,13 +176,6 @@ class refinement {
       for (size_t i = 0; i < count; ++i) sum += null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
       return sum;
     };
-    // Rounding in a matrix in single precision is no excuse where v' op(A) is nothing in double, too.
-    const auto is_beyond_excuse = [&](const balance& sum) {
-      if (is_double() || sum.left <= std::max(sum.load / 2, sum.nothing)) return false;
-      const null_vector<V>& exact = null_vector_at(asked_together);
-      const balance known = exact.weigh(b, r.data(), terms.data(), limits_);
-      return exact.error <= in_double_precision.right && known.load > known.nothing;
-    };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
     const balance first = weigh(1);
     if (first.leaves_half) return true;
@@ -190,16 +183,16 @@ class refinement {
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
-             (first.hidden > limits_.right &&
-              (weigh(asked_together).leaves_load(1) || is_beyond_excuse(first))) ||
+             (first.hidden > limits_.right && weigh(asked_together).leaves_load(1)) ||
              (first.hides_much() && is_lost(x));
     const balance whole = weigh(asked_together);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(asked_together);
+    // The further b is off balance, the less of it may be hidden.
+    const double loads = whole.nothing / limits_.nothing;
+    const bool hides_too_much = whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * loads;
     // With 1, as above, more right answers would be refused.
-    return rest.leaves_nothing() && !rest.leaves_load(10)
-               ? whole.hidden > limits_.lost || is_beyond_excuse(rest)
-               : !whole.is_explained();
+    return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
 
   const null_vector<V>& null_vector_at(size_t which) const {
@@ -224,14 +217,13 @@ class refinement {
     const even_system<V> transposed(matrix_, adjoint(), limits_);
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    // Makes so many steps, fewer if v' op(A) leaves no more than this of its terms.
-    double enough = limits_.epsilon;
+    // Makes so many steps, fewer if v' op(A) leaves only rounding.
     const auto go_on = [&](int most_steps) {
       int steps = 0;
       krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
         if (steps == 0) std::copy_n(sums, n_, terms.data());  // the search weighs rows by what v starts with
         error = look(n_, zeros.data(), left, sums, limits_).error;
-        return steps == most_steps || (steps++ > 0 && error <= enough);
+        return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
       });
     };
     // A step leaves some epsilons of what is held, but loads there may be as much larger as a penalty, whose root is in the
@@ -248,8 +240,6 @@ class refinement {
       go_on(4);
       go_on(1);
     } while (--rounds > 0 && error > rounding && error < small);
-    // The one behind those that are asked together shows whether op(A) is singular to the last bit.
-    if (known_.size() == asked_together) enough = in_double_precision.right, go_on(20);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
@@ -345,7 +335,6 @@ class refinement {
     return size(change.data()) > whole / 2;
   }
 
-  bool is_double() const { return limits_.epsilon == in_double_precision.epsilon; }
   int64_t adjoint() const { return op_ == 0 ? 1 : 0; }
 
   static constexpr size_t asked_together = 3;  // null vectors, where one leaves doubt
