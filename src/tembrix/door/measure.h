@@ -55,7 +55,7 @@ struct solution_limits {
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
 constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 0.03, 1. / 300, 1e-12};
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 0.01, 1. / 300, 1e-12};
 
 // The next of some random numbers from -1 to 1, the same on every machine.
 inline double next_random(uint32_t& state) {
