@@ -240,6 +240,13 @@ class refinement {
       go_on(4);
       go_on(1);
     } while (--rounds > 0 && error > rounding && error < small);
+    // In nets, boxes and for heat each free part has a level of its own. Refinement may leave next to none of some, and the
+    // directions of v have all of them.
+    workspace<V> levels = needed<V>(n_);
+    std::ranges::transform(v, levels.data(), direction_of<V>);
+    transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
+    const double error_of_levels = look(n_, zeros.data(), r.data(), terms.data(), limits_).error;
+    if (error_of_levels <= limits_.epsilon) v = std::move(levels), error = error_of_levels;
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
