@@ -797,6 +797,29 @@ TEST(Measure, AsksFreePartsBesideSpreadLoadsForTheirBalance) {
   }
 }
 
+// Rounded conductances nearly hold a net, so refinement takes most of its null vector, and from each net another part.
+TEST(Measure, AsksEachNetForTheBalanceOfItsLoads) {
+  constexpr int nodes = 60;
+  const auto conductance = [](int i) {  // from a node to the next
+    return i < 0 || i % nodes == nodes - 1 ? 0 : (i < nodes ? 0.01 : 0.1) * (1 + i % nodes * 6 % 7);
+  };
+  typed_matrix<float> nets(-2, 2 * nodes);
+  for (int i = 0; i < 2 * nodes; ++i) {
+    nets.rows[i][i] = static_cast<float>(conductance(i - 1) + conductance(i));
+    if (i % nodes < nodes - 1) nets.rows[i][i + 1] = static_cast<float>(-conductance(i));
+  }
+  door<float, std::int64_t> d(nets);
+  ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+  std::vector<float> b(2 * nodes);
+  b[0] = 1, b[nodes - 1] = -1;
+  EXPECT_EQ(d.solve(b), 0);
+  for (int i = nodes; i < 2 * nodes; ++i) {
+    b[i] = 1;
+    EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << i;
+    b[i] = 0;
+  }
+}
+
 // What the first tank drains stays in the next two, whatever the units of those beside them.
 TEST(Measure, AsksFreePartsBesideLargeUnitsForTheirBalance) {
   typed_matrix<float> a(11, 5);

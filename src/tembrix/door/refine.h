@@ -240,8 +240,8 @@ class refinement {
       go_on(4);
       go_on(1);
     } while (--rounds > 0 && error > rounding && error < small);
-    // In nets, boxes and for heat each free part has a level of its own. Refinement may leave next to none of some, and the
-    // directions of v have all of them.
+    // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
+    // their directions stay.
     workspace<V> levels = needed<V>(n_);
     std::ranges::transform(v, levels.data(), direction_of<V>);
     transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
