@@ -630,6 +630,34 @@ TEST(Measure, AcceptsMomentsThatBalanceOnALongBeam) {
   }
 }
 
+// What turns a truss of rods between joints shows only along a v that turns. All joints that move alike make another one.
+TEST(Measure, RefusesWhatTurnsALongTruss) {
+  constexpr int high = 3, joints = 659 * high;
+  real_matrix truss(-2, 2 * joints);
+  const auto rod = [&](int from, int to, double along, double across) {
+    const double pull[] = {along, across, -along, -across};
+    const int at[] = {2 * from, 2 * from + 1, 2 * to, 2 * to + 1};
+    for (int i = 0; i < 4; ++i)
+      for (int j = i; j < 4; ++j)
+        if (pull[i] * pull[j] != 0) truss.rows[at[i]][at[j]] += pull[i] * pull[j];
+  };
+  for (int i = 0; i < joints; ++i) {
+    const bool is_low = i % high < high - 1;
+    if (is_low) rod(i, i + 1, 0, 1);
+    if (i < joints - high) rod(i, i + high, 1.7, 0);
+    if (i < joints - high && is_low) rod(i, i + high + 1, 1.7, 1);
+  }
+  real_door d(truss);
+  ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+  for (int i = 0; i < joints; i += 10 * high) {
+    std::vector<double> b(2 * joints);
+    b[2 * i + 1] = 1, b[2 * i + 3] = -1;
+    EXPECT_EQ(d.solve(b), 0) << i;
+    std::swap(b[2 * i], b[2 * i + 1]), std::swap(b[2 * i + 2], b[2 * i + 3]);
+    EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << i;
+  }
+}
+
 // The last pivot of a grid without a fixed point is rounding alone. Kept, it would bring any multiple of the
 // constant vector into the solution.
 TEST(Measure, ReplacesPivotsThatAreRoundingWhateverTheUnit) {

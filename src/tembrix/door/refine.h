@@ -233,20 +233,22 @@ class refinement {
     for (int step = 0; step <= std::min(by_penalties, 24.); ++step) go_on(1);
     // Four steps, added up so that they leave least, also take the long waves that a factor in single precision hardly feels. But
     // they take the v of a nearly singular system, too. What is left after one more step is mostly that again. The longer a
-    // system, the more such waves it may have: there it goes on while what is left is small, but more than rounding.
+    // system, the more such waves it may have: there it goes on as long as that helps, while what is left is small, but more than
+    // rounding.
     constexpr double most_rounds = 8, rounding = 1e-6, small = 1e-3;
-    double rounds = std::min(static_cast<double>(n_) * std::sqrt(limits_.epsilon), most_rounds);
+    double rounds = std::min(static_cast<double>(n_) * std::sqrt(limits_.epsilon), most_rounds), before = 0;
     do {
+      before = error;
       go_on(4);
       go_on(1);
-    } while (--rounds > 0 && error > rounding && error < small);
+    } while (--rounds > 0 && error > rounding && error < std::min(small, before / 2));
     // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
-    // their directions stay.
-    workspace<V> levels = needed<V>(n_);
+    // their directions stay. These are a v of free trusses, too, which feels nothing that turns them, so they are added.
+    const workspace<V> levels = needed<V>(n_);
     std::ranges::transform(v, levels.data(), direction_of<V>);
     transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
-    const double error_of_levels = look(n_, zeros.data(), r.data(), terms.data(), limits_).error;
-    if (error_of_levels <= limits_.epsilon) v = std::move(levels), error = error_of_levels;
+    if (look(n_, zeros.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
+      core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
