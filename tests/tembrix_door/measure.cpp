@@ -444,6 +444,21 @@ TEST(Measure, RefusesHeatInACubeWhoseCellsAreRoundedAlike) {
   EXPECT_EQ(heat_a_corner(1.3F), OZR_TEMBRIX_NOT_ACCURATE);
 }
 
+// All heat leaves a plate through one corner, as slowly as rounding would let it go through all cells.
+TEST(Measure, AcceptsHeatInAPlateThatIsHardlyCooled) {
+  constexpr int side = 40;
+  typed_matrix<float> plate = free_grid(side, 1.F);
+  plate.rows[0][0] += 1.F / 1024;
+  door<float, std::int64_t> d(plate);
+  ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+  for (int i = 0; i < side * side; i += 100) {
+    std::vector<float> b(side * side);
+    b[i] = 1;
+    EXPECT_EQ(d.solve(b), 0) << i;
+    EXPECT_NEAR(d.x[0], 1024, 10) << i;
+  }
+}
+
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
 // loads that nearly balance. And a whole load too many is no rounding, however many others balance.
 TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {

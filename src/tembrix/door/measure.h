@@ -157,10 +157,12 @@ struct null_vector {
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
+    // Entries that are rounded alike may hold a free part, but where no v leaves only rounding, op(A) holds all by itself.
+    const bool is_free = error <= limits.right;
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
-            limits.epsilon * sums + long_sums,
+            is_free ? limits.epsilon * sums + long_sums : random_sums,
             random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
             hidden / largest,
             rest_for_callers > largest / 2};
