@@ -157,12 +157,14 @@ struct null_vector {
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
-    // Entries that are rounded alike may hold a free part, but where no v leaves only rounding, op(A) holds all by itself.
+    // Errors in the entries, too, may all add up to hold a free part. But most likely none is free where refinement finds no v that
+    // leaves only rounding.
+    const double all_sums = limits.epsilon * sums + long_sums;
     const bool is_free = error <= limits.right;
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
-            is_free ? limits.epsilon * sums + long_sums : random_sums,
+            is_free ? all_sums : all_sums / 4,
             random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
             hidden / largest,
             rest_for_callers > largest / 2};
