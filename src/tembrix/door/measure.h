@@ -21,7 +21,8 @@
 // hidden, a 300th of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
 // every free part.
 //
-// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements.
+// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements, and where
+// refinement finds no v that leaves only rounding in v' op(A): most likely nothing is free then.
 #pragma once
 
 #include <algorithm>
@@ -157,8 +158,7 @@ struct null_vector {
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
-    // Errors in the entries, too, may all add up to hold a free part. But most likely none is free where refinement finds no v that
-    // leaves only rounding.
+    // Errors in the entries, too, may all add up to hold a free part.
     const double all_sums = limits.epsilon * sums + long_sums;
     const bool is_free = error <= limits.right;
     return {magnitude(load),
