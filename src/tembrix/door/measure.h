@@ -136,6 +136,7 @@ struct null_vector {
   workspace<double> scale;  // makes rows of size 1, whatever the units of the unknowns
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
   double error = 0;         // the largest part of its terms that v' op(A) leaves
+  bool is_free = false;     // whether op(A) holds nothing along v, or along its levels
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
@@ -160,7 +161,6 @@ struct null_vector {
     const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
     // Errors in the entries, too, may all add up to hold a free part.
     const double all_sums = limits.epsilon * sums + long_sums;
-    const bool is_free = error <= limits.right;
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),

@@ -203,7 +203,7 @@ class refinement {
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
     null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
-    auto& [v, scale, reach, error] = found;
+    auto& [v, scale, reach, error, is_free] = found;
     if (known_.empty())
       even_out(scale);
     else
@@ -247,8 +247,9 @@ class refinement {
     const workspace<V> levels = needed<V>(n_);
     std::ranges::transform(v, levels.data(), direction_of<V>);
     transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
-    if (look(n_, zeros.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
-      core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
+    is_free = look(n_, zeros.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon;
+    if (is_free) core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
+    is_free |= error <= limits_.right;
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
