@@ -459,6 +459,23 @@ TEST(Measure, AcceptsHeatInAPlateThatIsHardlyCooled) {
   }
 }
 
+// A heavy chain hangs from its first link. Rounding could hold it, too, if it had changed all springs alike.
+TEST(Measure, AcceptsAHeavyChainOfDifferentSprings) {
+  constexpr int links = 2000;
+  const std::vector<float> random = random_numbers<float>(links, 1);
+  const auto stiffness = [&](int i) { return i < links ? 2. + random[i] : 0.; };
+  typed_matrix<float> chain(-2, links);
+  for (int i = 0; i < links; ++i) {
+    chain.set(i, i, static_cast<float>(stiffness(i) + stiffness(i + 1)));
+    if (i > 0) chain.set(i - 1, i, static_cast<float>(-stiffness(i)));
+  }
+  door<float, std::int64_t> d(chain);
+  EXPECT_EQ(d.solve(std::vector<float>(links, 1), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  double depth = 0;
+  for (int i = 0; i < links; ++i) depth += (links - i) / stiffness(i);
+  EXPECT_NEAR(d.x.back(), depth, depth / 20);
+}
+
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
 // loads that nearly balance. And a whole load too many is no rounding, however many others balance.
 TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {

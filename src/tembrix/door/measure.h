@@ -21,8 +21,8 @@
 // hidden, a 300th of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
 // every free part.
 //
-// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements, and where
-// refinement finds no v that leaves only rounding in v' op(A): most likely nothing is free then.
+// Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. And errors in
+// the elements of A add up only where these are equal: others were rounded at random (element_errors.h).
 #pragma once
 
 #include <algorithm>
@@ -136,7 +136,6 @@ struct null_vector {
   workspace<double> scale;  // makes rows of size 1, whatever the units of the unknowns
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
   double error = 0;         // the largest part of its terms that v' op(A) leaves
-  bool is_free = false;     // whether op(A) holds nothing along v, or along its levels
 
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
@@ -159,12 +158,10 @@ struct null_vector {
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
-    // Errors in the entries, too, may all add up to hold a free part.
-    const double all_sums = limits.epsilon * sums + long_sums;
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
-            is_free ? all_sums : all_sums / 4,
+            limits.epsilon * sums + long_sums,
             random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
             hidden / largest,
             rest_for_callers > largest / 2};

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "src/tembrix/door/call_report.h"
+#include "src/tembrix/door/element_errors.h"
 #include "src/tembrix/door/in_core_road.h"
 #include "src/tembrix/door/matrix_copy.h"
 #include "src/tembrix/door/measure.h"
@@ -171,28 +172,42 @@ class refinement {
   bool hides_b(const V* b, const V* x) const {
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    const auto weigh = [&](size_t count) {
+    const auto weigh = [&](const V* x, size_t count) {
       balance sum{};
-      for (size_t i = 0; i < count; ++i) sum += null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
+      for (size_t i = 0; i < count; ++i) {
+        balance along = null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
+        if (along.left <= along.load / 2)
+          along.rounding = likely_rounding(null_vector_at(i).v.data(), x, along.rounding);
+        sum += along;
+      }
       return sum;
     };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
-    const balance first = weigh(1);
-    if (first.leaves_half) return true;
+    const balance first = null_vector_at(0).weigh(b, r.data(), terms.data(), limits_);
+    // In single precision, callers may get an x that leaves much of b, though it is right to the last bit.
+    if (first.leaves_half && !weigh(x, 1).is_explained()) return true;
     if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data()))
       return (first.left > first.load / 2 && !first.leaves_nothing()) ||
-             (first.hidden > limits_.right && weigh(asked_together).leaves_load(1)) ||
+             (first.hidden > limits_.right && weigh(x, asked_together).leaves_load(1)) ||
              (first.hides_much() && is_lost(x));
-    const balance whole = weigh(asked_together);
+    const balance whole = weigh(x, asked_together);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
-    const balance rest = weigh(asked_together);
+    const balance rest = weigh(held.data(), asked_together);
     // The further b is off balance, the less of it may be hidden.
     const double loads = whole.nothing / limits_.nothing;
     const bool hides_too_much = whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * loads;
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
+  }
+
+  // What rounding makes of v' op(A) x, where `most` is what all of it may add up to. As v isn't exact, it counts as a 32nd of that
+  // at least.
+  double likely_rounding(const V* v, const V* x, double most) const {
+    const workspace<V> sums = needed<V>(sums_of_errors, V(0));
+    matrix_.add_errors(op_, v, x, sums.data());
+    return std::clamp(limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1), most / 32, most);
   }
 
   const null_vector<V>& null_vector_at(size_t which) const {
@@ -203,7 +218,7 @@ class refinement {
   // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
   null_vector<V> find_null_vector() const {
     null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
-    auto& [v, scale, reach, error, is_free] = found;
+    auto& [v, scale, reach, error] = found;
     if (known_.empty())
       even_out(scale);
     else
@@ -247,9 +262,8 @@ class refinement {
     const workspace<V> levels = needed<V>(n_);
     std::ranges::transform(v, levels.data(), direction_of<V>);
     transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
-    is_free = look(n_, zeros.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon;
-    if (is_free) core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
-    is_free |= error <= limits_.right;
+    if (look(n_, zeros.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
+      core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
@@ -379,13 +393,16 @@ void correct_in_single(int64_t n, int64_t op, int64_t columns, const in_double<T
 // Makes the steps that the caller asked for, then those that the judge asks for, and counts them in the control array.
 // Answers the error word.
 //   residual(op, columns, b, x, r, terms)   r = b - op(A) x in double precision, and its terms
+//   add_errors(op, v, x, sums)              sums += what errors in the elements of A make of v' op(A) x
 //   correction(op, columns, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
-template <class T, class Int, class Residual, class Correction>
+template <class T, class Int, class Residual, class Errors, class Correction>
 int refine(int64_t n, const solve_request<T>& request, Int* control, const Residual& residual,
-           const Correction& correction, null_vectors<T>& known, solution_figures& figures) {
+           const Errors& add_errors, const Correction& correction, null_vectors<T>& known,
+           solution_figures& figures) {
   using V = in_double<T>;
   constexpr bool is_single = !std::is_same_v<T, V>;
-  const factored_matrix<V> matrix{n, residual, [&](int64_t op, int64_t columns, const V* r, V* d) {
+  const factored_matrix<V> matrix{n, residual, add_errors,
+                                  [&](int64_t op, int64_t columns, const V* r, V* d) {
                                     if constexpr (is_single)
                                       correct_in_single<T>(n, op, columns, r, d, correction);
                                     else

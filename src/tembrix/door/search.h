@@ -24,6 +24,8 @@ struct factored_matrix {
   int64_t order;
   // r = b - op(A) x, and the sums of its terms' magnitudes, |b| + |op(A)| |x|
   std::function<void(int64_t op, int64_t columns, const V* b, const V* x, V* r, double* terms)> subtract;
+  // sums += what errors in the elements of A make of v' op(A) x, as element_errors.h has it
+  std::function<void(int64_t op, const V* v, const V* x, V* sums)> add_errors;
   // d = op(A)^-1 r, as well as the factor can
   std::function<void(int64_t op, int64_t columns, const V* r, V* d)> solve;
 };
