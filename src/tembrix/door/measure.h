@@ -15,7 +15,8 @@
 //
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
 //     part hides much of b, or some of a b that is far off balance.
-//   - Else b asks for the loose part, and x is right only if v' b is larger than what rounding did to it.
+//   - Else b asks for the loose part, and x is right only if it leaves next to nothing of v' b, and that is larger than what
+//     rounding did to it.
 //
 // Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding; if b may be
 // hidden, a 300th of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
@@ -111,7 +112,8 @@ struct balance {
   bool leaves_nothing() const { return left <= nothing + random; }
   // Whether x leaves most of v' b, and this is far more than errors in b's elements and no tiny part of rounding.
   bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 300; }
-  bool is_explained() const { return left + rounding <= load / 2; }
+  // Whether op(A) x makes v' b, and rounding can't have done that.
+  bool is_explained() const { return left <= load / 100 && rounding <= load / 2; }
   bool hides_much() const { return hidden > 1. / 300; }
   // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else.
   bool is_in_doubt() const { return hides_much() || !(load <= nothing / 10 || is_explained()); }
