@@ -40,6 +40,8 @@ namespace ozr::tembrix::door {
 struct verdict {
   double error;  // the largest |r(i)| / terms(i)
   bool hides_b;  // whether rounding may hide part of b, so that the second rule must be asked
+  // Whether x leaves a part of what b asks, more than rounding makes it do: further steps may help.
+  bool is_rough = false;
 };
 
 // What may be asked of the solutions that a factor of some precision gives. ozr/tembrix.h tells callers these
@@ -113,7 +115,9 @@ struct balance {
   // Whether x leaves most of v' b, and this is far more than errors in b's elements and no tiny part of rounding.
   bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 300; }
   // Whether op(A) x makes v' b, and rounding can't have done that.
-  bool is_explained() const { return left <= load / 100 && rounding <= load / 2; }
+  bool is_explained() const { return outweighs_rounding() && !leaves_part(); }
+  bool outweighs_rounding() const { return rounding <= load / 2; }
+  bool leaves_part() const { return left > load / 100; }
   bool hides_much() const { return hidden > 1. / 300; }
   // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else.
   bool is_in_doubt() const { return hides_much() || !(load <= nothing / 10 || is_explained()); }

@@ -61,11 +61,12 @@ class refinement {
     if (known_.empty() && std::any_of(found, found + columns, is_in_doubt))
       known_.push_back(find_null_vector()), judge_all();
 
+    const auto goes_on = [&](const verdict& x) { return x.is_rough || x.error > limits_.well_solved(); };
     // The columns that need it, one behind the other.
     const workspace<int64_t> open = needed<int64_t>(columns);
     int64_t count = 0, steps = 0;
     for (int64_t j = 0; j < columns; ++j)
-      if (asked_steps > 0 || found[j].error > limits_.well_solved()) open[count++] = j;
+      if (asked_steps > 0 || goes_on(found[j])) open[count++] = j;
     if (count == 0) return 0;
     const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
                        d = needed<V>(n_ * count);
@@ -81,11 +82,10 @@ class refinement {
       halves = false;
       for_each_column(count, n_, [&](int64_t k) {
         const verdict now = judge(&given[k * n_], &r[k * n_], &terms[k * n_]);
-        const bool goes_on = now.error > limits_.well_solved();
-        if (goes_on && !(now.error < found[open[k]].error / 2)) return;
+        if (goes_on(now) && !(now.error < found[open[k]].error / 2)) return;
         found[open[k]] = now;
         std::copy_n(&trial[k * n_], n_, x + open[k] * n_);
-        if (goes_on) halves = true;
+        if (goes_on(now)) halves = true;
       });
     }
     return steps;
@@ -94,8 +94,11 @@ class refinement {
   // Where a null vector is known, it clears most columns without another product with A.
   verdict judge(const V* b, const V* r, const double* terms) const {
     verdict found = look(n_, b, r, terms, limits_);
-    if (found.hides_b && !known_.empty())
-      found.hides_b = known_.front().weigh(b, r, terms, limits_).is_in_doubt();
+    if (found.hides_b && !known_.empty()) {
+      const balance along = known_.front().weigh(b, r, terms, limits_);
+      found.hides_b = along.is_in_doubt();
+      found.is_rough = along.outweighs_rounding() && along.leaves_part();
+    }
     return found;
   }
 
