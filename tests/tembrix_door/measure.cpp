@@ -476,6 +476,24 @@ TEST(Measure, AcceptsAHeavyChainOfDifferentSprings) {
   EXPECT_NEAR(d.x.back(), depth, depth / 20);
 }
 
+// A mast of eight beams on a soft foot. The first x leaves a hundredth of what turns the mast, but in no row more than rounding.
+TEST(Measure, RefinesAMastOnASoftFoot) {
+  constexpr int beams = 8, softness = 256;
+  constexpr float stiffness[4][4] = {{12, 6, -12, 6}, {0, 4, -6, 2}, {0, 0, 12, -6}, {0, 0, 0, 4}};
+  typed_matrix<float> mast(-2, 2 * beams + 2);  // a shift and a turn for each end of a beam
+  for (int beam = 0; beam < beams; ++beam)
+    for (int i = 0; i < 4; ++i)
+      for (int j = i; j < 4; ++j) mast.rows[2 * beam + i][2 * beam + j] += stiffness[i][j];
+  mast.rows[0][0] += 1;
+  mast.rows[1][1] += 1.F / softness;
+  std::vector<float> wind(2 * beams + 2);
+  wind[2 * beams] = 1;
+  door<float, std::int64_t> d(mast);
+  EXPECT_EQ(d.solve(wind, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  constexpr double shift = 1 + beams * beams * (softness + beams / 3.);
+  EXPECT_NEAR(d.x[2 * beams], shift, shift / 1000);
+}
+
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
 // loads that nearly balance. And a whole load too many is no rounding, however many others balance.
 TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
