@@ -137,6 +137,26 @@ TEST(Door, RefinesAndMeasuresOnAllRanks) {
   });
 }
 
+// A heavy chain hangs from its first link. Rounding could hold it, too, if it had changed the springs of all ranks alike, as it has
+// in a chain of equal ones that hangs nowhere.
+TEST(Door, TellsOnAllRanksWhatRoundingHolds) {
+  on_1_to_4_ranks([](const communicator& ranks) {
+    constexpr int links = 1600;
+    const std::vector<float> random = random_numbers<float>(links, 1);
+    for (const bool hangs : {true, false}) {
+      const auto stiffness = [&](int i) { return i == links ? 0 : hangs ? 2. + random[i] : i > 0 ? 1.3 : 0; };
+      typed_matrix<float> chain(-2, links);
+      for (int i = 0; i < links; ++i) {
+        chain.set(i, i, static_cast<float>(stiffness(i) + stiffness(i + 1)));
+        if (i > 0) chain.set(i - 1, i, static_cast<float>(-stiffness(i)));
+      }
+      cluster_door<float, int> d(ranks, chain, OZR_TEMBRIX_X_BY_ROWS, rows_in_order);
+      EXPECT_EQ(d.solve(std::vector<float>(d.rows(), 1), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+                hangs ? 0 : OZR_TEMBRIX_NOT_ACCURATE);
+    }
+  });
+}
+
 TEST(Door, GivesAllRanksTheErrorOfAFactorisation) {
   on_1_to_4_ranks([](const communicator& ranks) {
     const auto good = typed_matrix<double>::grid(2, 12, 12);

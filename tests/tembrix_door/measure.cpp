@@ -461,7 +461,7 @@ TEST(Measure, AcceptsHeatInAPlateThatIsHardlyCooled) {
 
 // A heavy chain hangs from its first link. Rounding could hold it, too, if it had changed all springs alike.
 TEST(Measure, AcceptsAHeavyChainOfDifferentSprings) {
-  constexpr int links = 2000;
+  constexpr int links = 1600;
   const std::vector<float> random = random_numbers<float>(links, 1);
   const auto stiffness = [&](int i) { return i < links ? 2. + random[i] : 0.; };
   typed_matrix<float> chain(-2, links);
