@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "common/golden_ratio.h"
 #include "src/graph/records.h"
 
 namespace ozr::graph {
@@ -46,10 +47,6 @@ class hash_table {
   }
 
  private:
-  // Of 2^64. The highest bits of its multiples lie far apart for rows at any regular distance; the lowest ones
-  // are the same for all multiples of a power of two, such as the corners of a grid.
-  static constexpr std::uint64_t golden_ratio = 0x9e3779b97f4a7c15;
-
   std::int64_t* keys_;
   void* values_;
   std::int64_t last_;

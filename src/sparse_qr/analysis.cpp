@@ -8,6 +8,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "common/golden_ratio.h"
 #include "common/sparse/row_sort.h"
 #include "src/runtime/budget.h"
 #include "src/runtime/transposition.h"
@@ -130,7 +131,6 @@ class analysis {
 
   // Equal rows share a place in `latest`, and few others do.
   bool repeats_other_row(std::int64_t row, const workspace<I>& latest) const {
-    constexpr std::uint64_t golden_ratio = 0x9e3779b97f4a7c15;  // of 2^64: high bits of its multiples scatter
     std::uint64_t hash = 0;
     for (std::int64_t p = matrix_.begin(row); p < matrix_.end(row); ++p) hash += matrix_.column(p);
     const std::uint64_t place = (hash * golden_ratio >> 32) * state_.rows >> 32;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdint>
 
+#include "common/golden_ratio.h"
 #include "common/magnitude.h"
 #include "common/operation.h"
 #include "src/tembrix/door/matrix_copy.h"
@@ -19,7 +20,6 @@ constexpr int64_t sums_of_errors = 1 << 14;
 // Equal elements have the same error and go to the same sum, so the sums are independent.
 template <class T, class Int, class V>
 void add_errors(const sparse_matrix<T, Int>& a, ozr::operation op, const V* v, const V* x, V* sums) {
-  constexpr uint64_t golden_ratio = 0x9e3779b97f4a7c15;  // of 2^64: high bits of its multiples scatter
   constexpr int exponent_bits = 12;  // and the sign: a power of 2 times an element is rounded alike, too
   a.for_each_entry(op, [&](int64_t i, int64_t j, T value) {
     const uint64_t digits = std::bit_cast<uint64_t>(double{magnitude(value)}) << exponent_bits;

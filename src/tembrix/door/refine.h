@@ -208,6 +208,8 @@ class refinement {
   // What rounding makes of v' op(A) x, where `most` is what all of it may add up to. As v isn't exact, it counts as a 32nd of that
   // at least.
   double likely_rounding(const V* v, const V* x, double most) const {
+    // In double precision, rounding in the sums outweighs that of the elements.
+    if (limits_.epsilon == in_double_precision.epsilon) return most / 32;
     const workspace<V> sums = needed<V>(sums_of_errors, V(0));
     matrix_.add_errors(op_, v, x, sums.data());
     return std::clamp(limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1), most / 32, most);
