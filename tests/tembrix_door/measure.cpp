@@ -524,8 +524,8 @@ TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
 }
 
 // A current into conductances without a ground: four nodes in a row, whose conductances differ so much that rounding hides the
-// current, a long row that loses a hundredth of it, and a ring that is so long that a factor in single precision doesn't feel its
-// long waves.
+// current, a long row that loses a hundredth of it, nodes on a common rail, in whose row rounding adds up, and a ring that is so
+// long that a factor in single precision doesn't feel its long waves.
 TEST(Measure, RefusesACurrentThatRoundingHides) {
   real_matrix row(11, 4);
   for (int i = 0; const double conductance : {0x1p46, 0x1p20, 1.}) {
@@ -550,6 +550,20 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
   EXPECT_EQ(l.solve(through, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
   through.back() = -1;
   EXPECT_EQ(l.solve(through), 0);
+
+  constexpr int taps = 6000;
+  real_matrix rail(-2, taps);
+  const auto connect = [&](int from, int to, double conductance) {
+    rail.rows[from][from] += conductance, rail.rows[to][to] += conductance;
+    rail.rows[from][to] -= conductance;
+  };
+  for (int i = 1; i < taps; ++i) {
+    connect(i - 1, i, 1);
+    if (i > 1) connect(0, i, 0.1);
+  }
+  std::vector<double> into_one(taps);
+  into_one[taps / 3] = 1;
+  EXPECT_EQ(real_door(rail).solve(into_one, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
 
   constexpr int n = 80000;
   typed_matrix<float> ring(2, n);

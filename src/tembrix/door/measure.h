@@ -107,7 +107,8 @@ struct balance {
   double load, left;  // |v' b| and |v' r|
   double nothing;     // what errors in the elements of b may make of the first,
   double rounding;    // and rounding in the terms of both, where all of it adds up
-  double random;      // or where it is random
+  double random;      // or where it is random,
+  double least;       // or at least, as v isn't exact and sums are rounded
   double hidden;      // what rounding may hide of the largest b, as a part of it, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
@@ -163,12 +164,14 @@ struct null_vector {
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
-    const double random_sums = 3 * limits.epsilon * static_cast<double>(std::sqrt(squares_of_sums));
+    const double random_sums = 3 * static_cast<double>(std::sqrt(squares_of_sums));
+    const double one_sided = std::min(long_sums, loads / 2);  // A load that no other balances isn't rounding.
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
             limits.epsilon * sums + long_sums,
-            random_sums + std::min(long_sums, loads / 2),  // A load that no other balances isn't rounding.
+            limits.epsilon * random_sums + one_sided,
+            limits.epsilon * sums / 32 + epsilon * random_sums,
             hidden / largest,
             rest_for_callers > largest / 2};
   }

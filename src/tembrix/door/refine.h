@@ -180,7 +180,7 @@ class refinement {
       for (size_t i = 0; i < count; ++i) {
         balance along = null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
         if (along.left <= along.load / 2)
-          along.rounding = likely_rounding(null_vector_at(i).v.data(), x, along.rounding);
+          along.rounding = likely_rounding(null_vector_at(i).v.data(), x, along);
         sum += along;
       }
       return sum;
@@ -205,14 +205,11 @@ class refinement {
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
 
-  // What rounding makes of v' op(A) x, where `most` is what all of it may add up to. As v isn't exact, it counts as a 32nd of that
-  // at least.
-  double likely_rounding(const V* v, const V* x, double most) const {
-    // In double precision, rounding in the sums outweighs that of the elements.
-    if (limits_.epsilon == in_double_precision.epsilon) return most / 32;
+  // What rounding makes of v' op(A) x.
+  double likely_rounding(const V* v, const V* x, const balance& along) const {
     const workspace<V> sums = needed<V>(sums_of_errors, V(0));
     matrix_.add_errors(op_, v, x, sums.data());
-    return std::clamp(limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1), most / 32, most);
+    return std::clamp(limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1), along.least, along.rounding);
   }
 
   const null_vector<V>& null_vector_at(size_t which) const {
@@ -298,7 +295,9 @@ class refinement {
   // terms the factor makes an x that differs there in the first digit. In uniform meshes all elements are rounded alike, so the
   // errors of the first step, which are small, add up along v. The others are random.
   bool take_loose_part(const V* x, V* held) const {
-    constexpr double first_digit = 0.1, alike = 0.15, errors = 3;
+    constexpr double first_digit = 0.1, alike = 0.15;
+    // Rows of thousands of terms lose more. With as much in single precision, more right answers would be refused.
+    const double errors = limits_.epsilon == in_double_precision.epsilon ? 100 : 3;
     constexpr int most_steps = 8, looks = 3;  // Two may see no change by chance.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);

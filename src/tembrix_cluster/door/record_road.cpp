@@ -117,16 +117,16 @@ class record_road final : public cluster_road<T, Int> {
     using wide = in_double<T>;
     const int64_t n = chosen_.n;
     const bool leads = ranks.is_root();
-    workspace<wide> whole_v, whole_x, part;
+    workspace<wide> whole_v, whole_x, rows, part;
     together(ranks, [&] {
-      whole_v = needed<wide>(n), whole_x = needed<wide>(n);
+      whole_v = needed<wide>(n), whole_x = needed<wide>(n), rows = needed<wide>(n, wide(0));
       part = needed<wide>(leads ? 0 : sums_of_errors, wide(0));
     });
     if (leads) std::copy_n(v, n, whole_v.data()), std::copy_n(x, n, whole_x.data());
     ranks.broadcast(whole_v.data(), n);
     ranks.broadcast(whole_x.data(), n);
     wide* const own = leads ? sums : part.data();
-    door::add_errors(own_rows(number), op, whole_v.data(), whole_x.data(), own);
+    door::add_errors(own_rows(number), op, whole_v.data(), whole_x.data(), rows.data(), own);
     ranks.sum_to(0, own, sums_of_errors);
   }
 
