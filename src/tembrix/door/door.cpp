@@ -140,7 +140,7 @@ class solver_of final : public solver<Int> {
       problem_.matrix(kept).residual(problem_.by_length, matrix_operation(op), columns, b, x, r, sizes);
     };
     const auto add_errors = [&](int64_t op, const auto* v, const auto* x, auto* sums) {
-      const auto rows = needed<in_double<T>>(problem_.order(), in_double<T>(0));
+      const workspace<double> rows = needed<double>(problem_.order(), 0);
       door::add_errors(problem_.matrix(kept), matrix_operation(op), v, x, rows.data(), sums);
     };
     const auto correction = [&](int64_t op, int64_t columns, const T* r, T* d) {

@@ -19,13 +19,14 @@ namespace ozr::tembrix::door {
 constexpr int64_t sums_of_errors = 1 << 14;
 
 // Gives the elements of A random errors of up to an epsilon and adds what these make of v' op(A) x to the sums, in epsilons.
-// Equal elements have the same error and go to the same sum, so the sums are independent. The rows of op(A) x are added up in
-// `rows`, which start with 0.
+// Equal elements have the same error and go to the same sum, so the sums are independent. `rows` start with 0 and get the sizes
+// of the rows of op(A) x.
 template <class T, class Int, class V>
-void add_errors(const sparse_matrix<T, Int>& a, ozr::operation op, const V* v, const V* x, V* rows, V* sums) {
+void add_errors(const sparse_matrix<T, Int>& a, ozr::operation op, const V* v, const V* x, double* rows,
+                V* sums) {
   // Rows are always added up in double precision. The factor's were, too, and maybe the matrix.
   constexpr double of_row =
-      2 * std::numeric_limits<double>::epsilon() / std::numeric_limits<real_of<T>>::epsilon();
+      std::numeric_limits<double>::epsilon() / std::numeric_limits<real_of<T>>::epsilon() / 4;
   constexpr int exponent_bits = 12;  // and the sign: a power of 2 times an element is rounded alike, too
   a.for_each_entry(op, [&](int64_t i, int64_t j, T value) {
     const uint64_t digits = std::bit_cast<uint64_t>(double{magnitude(value)}) << exponent_bits;
@@ -34,8 +35,8 @@ void add_errors(const sparse_matrix<T, Int>& a, ozr::operation op, const V* v, c
     const double part = next_random(random);
     const double error = (part + std::copysign(1, part)) / 2;  // None is small.
     const V term = V(value) * x[j];
-    rows[i] += term;
-    sum += conjugate(v[i]) * (term + rows[i] * of_row) * error;
+    rows[i] += magnitude(term);
+    sum += conjugate(v[i]) * (term + V(rows[i] * of_row)) * error;
   });
 }
 

@@ -139,7 +139,7 @@ class assembled_road final : public cluster_road<T, Int> {
   void add_errors(const communicator&, Int number, ozr::operation op, const in_double<T>* v,
                   const in_double<T>* x, in_double<T>* sums) override {
     if (!problem_) return;
-    const auto rows = needed<in_double<T>>(problem_->order(), in_double<T>(0));
+    const workspace<double> rows = needed<double>(problem_->order(), 0);
     door::add_errors(problem_->matrix(factors_[number - 1]), op, v, x, rows.data(), sums);
   }
 

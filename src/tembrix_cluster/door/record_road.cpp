@@ -117,9 +117,10 @@ class record_road final : public cluster_road<T, Int> {
     using wide = in_double<T>;
     const int64_t n = chosen_.n;
     const bool leads = ranks.is_root();
-    workspace<wide> whole_v, whole_x, rows, part;
+    workspace<wide> whole_v, whole_x, part;
+    workspace<double> rows;
     together(ranks, [&] {
-      whole_v = needed<wide>(n), whole_x = needed<wide>(n), rows = needed<wide>(n, wide(0));
+      whole_v = needed<wide>(n), whole_x = needed<wide>(n), rows = needed<double>(n, 0);
       part = needed<wide>(leads ? 0 : sums_of_errors, wide(0));
     });
     if (leads) std::copy_n(v, n, whole_v.data()), std::copy_n(x, n, whole_x.data());
