@@ -24,7 +24,7 @@ constexpr int64_t sums_of_errors = 1 << 14;
 template <class T, class Int, class V>
 void add_errors(const sparse_matrix<T, Int>& a, ozr::operation op, const V* v, const V* x, double* rows,
                 V* sums) {
-  // Rows are always added up in double precision. The factor's were, too, and maybe the matrix.
+  // Rows are always added up in double precision. An addition loses a quarter of an epsilon on average.
   constexpr double of_row =
       std::numeric_limits<double>::epsilon() / std::numeric_limits<real_of<T>>::epsilon() / 4;
   constexpr int exponent_bits = 12;  // and the sign: a power of 2 times an element is rounded alike, too
