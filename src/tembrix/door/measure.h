@@ -53,13 +53,14 @@ struct solution_limits {
   double lost;     // b is, where an x with a loose part hides such a part of it
   double nothing;  // such a part of b is, as its elements may be differences of larger numbers
   double unfelt;   // terms are, beside the largest: all rounding, as where a load doesn't reach
+  double errors;   // of a row may be so many epsilons of its terms: a long one loses more
 
   // Refinement goes on to here as long as it helps.
   double well_solved() const { return 100 * epsilon; }
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
-constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11},
-    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 0.01, 1. / 300, 1e-12};
+constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11, 100},
+    in_single_precision{0x1p-23, 100 * 0x1p-23, 1e-5, 0.01, 1. / 300, 1e-12, 3};
 
 // The next of some random numbers from -1 to 1, the same on every machine.
 inline double next_random(uint32_t& state) {

@@ -296,8 +296,6 @@ class refinement {
   // errors of the first step, which are small, add up along v. The others are random.
   bool take_loose_part(const V* x, V* held) const {
     constexpr double first_digit = 0.1, alike = 0.15;
-    // Rows of thousands of terms lose more. With as much in single precision, more right answers would be refused.
-    const double errors = limits_.epsilon == in_double_precision.epsilon ? 100 : 3;
     constexpr int most_steps = 8, looks = 3;  // Two may see no change by chance.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
@@ -319,7 +317,7 @@ class refinement {
       matrix_.subtract(op_, 1, zeros.data(), held, r.data(), terms.data());
       for (int64_t i = 0; i < n_; ++i) {
         const V error =
-            step > 0 ? V(errors * next_random(random)) : alike * direction_of(known_.front().v[i]);
+            step > 0 ? V(limits_.errors * next_random(random)) : alike * direction_of(known_.front().v[i]);
         r[i] = error * limits_.epsilon * in_range(terms[i]) - r[i];
       }
       workspace<V> change = needed<V>(n_);
