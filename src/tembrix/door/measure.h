@@ -14,7 +14,7 @@
 // x is looked at without its loose part, which is what rounding moves:
 //
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
-//     part hides much of b, or some of a b that is far off balance.
+//     part hides much of b, or some of a b that is far off balance, or only rounding in op(A) x bears what b is off by.
 //   - Else b asks for the loose part, and x is right only if it leaves next to nothing of v' b, and that is larger than what
 //     rounding did to it.
 //
@@ -121,8 +121,12 @@ struct balance {
   bool outweighs_rounding() const { return rounding <= load / 2; }
   bool leaves_part() const { return left > load / 100; }
   bool hides_much() const { return hidden > 1. / 300; }
-  // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else.
-  bool is_in_doubt() const { return hides_much() || !(load <= nothing / 10 || is_explained()); }
+  // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else, and x
+  // hide next to nothing.
+  bool is_in_doubt() const {
+    const bool balances = load <= nothing / 10 && hidden <= 1e-4;
+    return hides_much() || !(balances || is_explained());
+  }
 
   // Adds what another v tells, and less of it where rounding or op(A) x hides more.
   balance& operator+=(const balance& other) {

@@ -198,9 +198,10 @@ class refinement {
     const balance whole = weigh(x, asked_together);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(held.data(), asked_together);
-    // The further b is off balance, the less of it may be hidden.
+    // The further b is off balance, the less of it may be hidden. And rounding mustn't be what bears it.
     const double loads = whole.nothing / limits_.nothing;
-    const bool hides_too_much = whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * loads;
+    const bool hides_too_much = whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * loads ||
+                                (whole.load > loads / 300 && whole.rounding > 2 * whole.load);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
