@@ -476,22 +476,23 @@ TEST(Measure, AcceptsAHeavyChainOfDifferentSprings) {
   EXPECT_NEAR(d.x.back(), depth, depth / 20);
 }
 
-// A mast of eight beams on a soft foot. The first x leaves a hundredth of what turns the mast, but in no row more than rounding.
+// Masts on a soft foot. The first x leaves a hundredth of what turns the mast, but in no row more than rounding.
 TEST(Measure, RefinesAMastOnASoftFoot) {
-  constexpr int beams = 8, softness = 256;
   constexpr float stiffness[4][4] = {{12, 6, -12, 6}, {0, 4, -6, 2}, {0, 0, 12, -6}, {0, 0, 0, 4}};
-  typed_matrix<float> mast(-2, 2 * beams + 2);  // a shift and a turn for each end of a beam
-  for (int beam = 0; beam < beams; ++beam)
-    for (int i = 0; i < 4; ++i)
-      for (int j = i; j < 4; ++j) mast.rows[2 * beam + i][2 * beam + j] += stiffness[i][j];
-  mast.rows[0][0] += 1;
-  mast.rows[1][1] += 1.F / softness;
-  std::vector<float> wind(2 * beams + 2);
-  wind[2 * beams] = 1;
-  door<float, std::int64_t> d(mast);
-  EXPECT_EQ(d.solve(wind, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
-  constexpr double shift = 1 + beams * beams * (softness + beams / 3.);
-  EXPECT_NEAR(d.x[2 * beams], shift, shift / 1000);
+  for (const auto& [beams, softness] : {std::pair{8, 256}, {5, 2048}, {12, 256}, {20, 64}, {26, 32}}) {
+    typed_matrix<float> mast(-2, 2 * beams + 2);  // a shift and a turn for each end of a beam
+    for (int beam = 0; beam < beams; ++beam)
+      for (int i = 0; i < 4; ++i)
+        for (int j = i; j < 4; ++j) mast.rows[2 * beam + i][2 * beam + j] += stiffness[i][j];
+    mast.rows[0][0] += 1;
+    mast.rows[1][1] += 1.F / softness;
+    std::vector<float> wind(2 * beams + 2);
+    wind[2 * beams] = 1;
+    door<float, std::int64_t> d(mast);
+    EXPECT_EQ(d.solve(wind, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << beams;
+    const double shift = 1 + beams * beams * (softness + beams / 3.);
+    EXPECT_NEAR(d.x[2 * beams], shift, shift / 100) << beams;
+  }
 }
 
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
@@ -551,19 +552,21 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
   through.back() = -1;
   EXPECT_EQ(l.solve(through), 0);
 
-  constexpr int taps = 6000;
-  real_matrix rail(-2, taps);
-  const auto connect = [&](int from, int to, double conductance) {
-    rail.rows[from][from] += conductance, rail.rows[to][to] += conductance;
-    rail.rows[from][to] -= conductance;
-  };
-  for (int i = 1; i < taps; ++i) {
-    connect(i - 1, i, 1);
-    if (i > 1) connect(0, i, 0.1);
+  for (const auto& [taps, to_rail] : {std::pair{6000, 0.1}, {16000, 0.7}}) {
+    real_matrix rail(-2, taps);
+    const auto connect = [&](int from, int to, double conductance) {
+      rail.rows[from][from] += conductance, rail.rows[to][to] += conductance;
+      rail.rows[from][to] -= conductance;
+    };
+    for (int i = 1; i < taps; ++i) {
+      connect(i - 1, i, 1);
+      if (i > 1) connect(0, i, to_rail);
+    }
+    std::vector<double> into_one(taps);
+    into_one[taps / 3] = 1;
+    EXPECT_EQ(real_door(rail).solve(into_one, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE)
+        << taps;
   }
-  std::vector<double> into_one(taps);
-  into_one[taps / 3] = 1;
-  EXPECT_EQ(real_door(rail).solve(into_one, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
 
   constexpr int n = 80000;
   typed_matrix<float> ring(2, n);

@@ -18,9 +18,9 @@
 //   - Else b asks for the loose part, and x is right only if it leaves next to nothing of v' b, and that is larger than what
 //     rounding did to it.
 //
-// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding; if b may be
-// hidden, a 300th of that is too much. And if much of b is, the factor must make x of op(A) x again, as one v may not feel
-// every free part.
+// Where rounding moves nothing of x, it is right unless it leaves more than half of v' b, and more than rounding, or only rounding
+// in op(A) x bears v' b; if b may be hidden, a 300th of the first is too much. And if much of b is, the factor must make x of
+// op(A) x again, as one v may not feel every free part.
 //
 // Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. And errors in
 // the elements of A add up only where these are equal: others were rounded at random (element_errors.h).
@@ -120,6 +120,11 @@ struct balance {
   bool is_explained() const { return outweighs_rounding() && !leaves_part(); }
   bool outweighs_rounding() const { return rounding <= load / 2; }
   bool leaves_part() const { return left > load / 100; }
+  bool is_rough() const { return outweighs_rounding() && leaves_part(); }
+  // Whether b is off balance, and only rounding in op(A) x bears that.
+  bool is_borne_by_rounding(const solution_limits& limits) const {
+    return load > nothing / limits.nothing / 300 && rounding > load;
+  }
   bool hides_much() const { return hidden > 1. / 300; }
   // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else, and x
   // hide next to nothing.

@@ -36,13 +36,23 @@ class refinement {
   int64_t run(int64_t columns, int64_t asked_steps, const V* b, V* x, solution_figures& figures) const {
     const workspace<verdict> found = needed<verdict>(columns);
     const int64_t refined = refine_columns(columns, asked_steps, b, x, found.data());
-    int64_t searched = 0;
+    int64_t further = 0;
     for (int64_t j = 0; j < columns; ++j, b += n_, x += n_) {
-      if (!limits_.is_right(found[j])) searched = std::max(searched, search(b, x, found[j]));
-      if (limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x)) figures.hides_b = true;
+      int64_t steps = 0;
+      if (!limits_.is_right(found[j])) steps = search(b, x, found[j]);
+      const auto is_refused = [&] {
+        return limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x, found[j]);
+      };
+      bool refused = is_refused();
+      if (refused && found[j].is_rough) {
+        steps += refine_columns(1, 2, b, x, &found[j]);
+        refused = is_refused();
+      }
+      figures.hides_b |= refused;
       figures.backward_error = std::max(figures.backward_error, found[j].error);
+      further = std::max(further, steps);
     }
-    return refined + searched;
+    return refined + further;
   }
 
  private:
@@ -97,7 +107,7 @@ class refinement {
     if (found.hides_b && !known_.empty()) {
       const balance along = known_.front().weigh(b, r, terms, limits_);
       found.hides_b = along.is_in_doubt();
-      found.is_rough = along.outweighs_rounding() && along.leaves_part();
+      found.is_rough = along.is_rough();
     }
     return found;
   }
@@ -114,7 +124,7 @@ class refinement {
     found = look(n_, b.data(), r.data(), best_terms.data(), limits_);
     double left = largest_of(n_, r.data());
     const auto is_over = [&](const V* now_r, const double* terms) {
-      const verdict now = look(n_, b.data(), now_r, terms, limits_);
+      verdict now = look(n_, b.data(), now_r, terms, limits_);
       const double now_left = largest_of(n_, now_r);
       // What is left must halve, too, unless it is rounding: a huge x has a small error, but is no use to callers who
       // go on with it.
@@ -122,7 +132,7 @@ class refinement {
       const bool is_of_use = !(now_left > std::max(left / 2, rounding)),
                  is_better = is_of_use && now.error < found.error / 2;
       if (!is_better && now.error > (is_of_use ? limits_.right : limits_.well_solved())) return false;
-      if (!is_better && hides_b(given_b, x.data())) return true;  // The best stays.
+      if (!is_better && hides_b(given_b, x.data(), now)) return true;  // The best stays.
       found = now, left = now_left;
       std::ranges::copy(x, best);
       std::copy_n(terms, n_, best_terms.data());
@@ -160,9 +170,9 @@ class refinement {
       std::ranges::transform(x, d, x.data(), std::plus());
       matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
       null_vector_at(0).raise(terms.data(), limits_);
-      const verdict now = look(n_, b, r.data(), terms.data(), limits_);
+      verdict now = look(n_, b, r.data(), terms.data(), limits_);
       const bool is_right = limits_.is_right(now);
-      if (is_right && !hides_b(b, x.data())) {
+      if (is_right && !hides_b(b, x.data(), now)) {
         found = {now.error, false};
         std::ranges::copy(x, best);
       }
@@ -171,8 +181,9 @@ class refinement {
     }
   }
 
-  // Asks the second rule.
-  bool hides_b(const V* b, const V* x) const {
+  // Asks the second rule, and whether x is rough.
+  bool hides_b(const V* b, const V* x, verdict& found) const {
+    found.is_rough = false;
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
     const auto weigh = [&](const V* x, size_t count) {
@@ -191,17 +202,24 @@ class refinement {
     if (first.leaves_half && !weigh(x, 1).is_explained()) return true;
     if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
-    if (!take_loose_part(x, held.data()))
-      return (first.left > first.load / 2 && !first.leaves_nothing()) ||
+    if (!take_loose_part(x, held.data())) {
+      // One v mostly clears x of this, and the others take long to find.
+      const auto is_borne_by_rounding = [&] {
+        return weigh(x, 1).is_borne_by_rounding(limits_) &&
+               weigh(x, asked_together).is_borne_by_rounding(limits_);
+      };
+      return (first.left > first.load / 2 ? !first.leaves_nothing() : is_borne_by_rounding()) ||
              (first.hidden > limits_.right && weigh(x, asked_together).leaves_load(1)) ||
              (first.hides_much() && is_lost(x));
+    }
     const balance whole = weigh(x, asked_together);
+    found.is_rough = whole.is_rough();
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(held.data(), asked_together);
     // The further b is off balance, the less of it may be hidden. And rounding mustn't be what bears it.
-    const double loads = whole.nothing / limits_.nothing;
-    const bool hides_too_much = whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * loads ||
-                                (whole.load > loads / 300 && whole.rounding > 2 * whole.load);
+    const bool hides_too_much = whole.hidden > limits_.lost ||
+                                whole.hidden * whole.load > 1e-5 * whole.nothing / limits_.nothing ||
+                                whole.is_borne_by_rounding(limits_);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
