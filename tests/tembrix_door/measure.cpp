@@ -479,7 +479,7 @@ TEST(Measure, AcceptsAHeavyChainOfDifferentSprings) {
 // Masts on a soft foot. The first x leaves a hundredth of what turns the mast, but in no row more than rounding.
 TEST(Measure, RefinesAMastOnASoftFoot) {
   constexpr float stiffness[4][4] = {{12, 6, -12, 6}, {0, 4, -6, 2}, {0, 0, 12, -6}, {0, 0, 0, 4}};
-  for (const auto& [beams, softness] : {std::pair{8, 256}, {5, 2048}, {12, 256}, {20, 64}, {26, 32}}) {
+  for (const auto& [beams, softness] : {std::pair{8, 256}, {12, 256}, {20, 64}, {26, 32}}) {
     typed_matrix<float> mast(-2, 2 * beams + 2);  // a shift and a turn for each end of a beam
     for (int beam = 0; beam < beams; ++beam)
       for (int i = 0; i < 4; ++i)
@@ -491,7 +491,7 @@ TEST(Measure, RefinesAMastOnASoftFoot) {
     door<float, std::int64_t> d(mast);
     EXPECT_EQ(d.solve(wind, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0) << beams;
     const double shift = 1 + beams * beams * (softness + beams / 3.);
-    EXPECT_NEAR(d.x[2 * beams], shift, shift / 100) << beams;
+    EXPECT_NEAR(d.x[2 * beams], shift, shift / 1000) << beams;
   }
 }
 

@@ -123,8 +123,10 @@ struct balance {
   bool is_rough() const { return outweighs_rounding() && leaves_part(); }
   // Whether b is off balance, and only rounding in op(A) x bears that.
   bool is_borne_by_rounding(const solution_limits& limits) const {
-    return load > nothing / limits.nothing / 300 && rounding > load;
+    return load > loads(limits) / 300 && rounding > load;
   }
+  // What the elements of b add up to, whatever their signs.
+  double loads(const solution_limits& limits) const { return nothing / limits.nothing; }
   bool hides_much() const { return hidden > 1. / 300; }
   // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else, and x
   // hide next to nothing.

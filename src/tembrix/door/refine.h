@@ -40,13 +40,10 @@ class refinement {
     for (int64_t j = 0; j < columns; ++j, b += n_, x += n_) {
       int64_t steps = 0;
       if (!limits_.is_right(found[j])) steps = search(b, x, found[j]);
-      const auto is_refused = [&] {
-        return limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x, found[j]);
-      };
-      bool refused = is_refused();
+      bool refused = limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x, found[j]);
       if (refused && found[j].is_rough) {
         steps += refine_columns(1, 2, b, x, &found[j]);
-        refused = is_refused();
+        refused = limits_.is_right(found[j]) && hides_b(b, x, found[j]);
       }
       figures.hides_b |= refused;
       figures.backward_error = std::max(figures.backward_error, found[j].error);
@@ -218,7 +215,7 @@ class refinement {
     const balance rest = weigh(held.data(), asked_together);
     // The further b is off balance, the less of it may be hidden. And rounding mustn't be what bears it.
     const bool hides_too_much = whole.hidden > limits_.lost ||
-                                whole.hidden * whole.load > 1e-5 * whole.nothing / limits_.nothing ||
+                                whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
                                 whole.is_borne_by_rounding(limits_);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
