@@ -14,7 +14,8 @@
 // x is looked at without its loose part, which is what rounding moves:
 //
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
-//     part hides much of b, or some of a b that is far off balance, or only rounding in op(A) x bears what b is off by.
+//     part hides much of b, or some of a b that is far off balance, or rounding in op(A) x bears what b is off by. That is also
+//     asked with the v that feels the loose part most.
 //   - Else b asks for the loose part, and x is right only if it leaves next to nothing of v' b, and that is larger than what
 //     rounding did to it.
 //
@@ -83,7 +84,8 @@ inline double in_range(double sum) { return std::min(sum, std::numeric_limits<do
 
 // Looks at an x by the first rule, and whether it needs the second.
 template <class V>
-verdict look(int64_t n, const V* b, const V* r, const double* terms, const solution_limits& limits) {
+verdict look(int64_t n, const V* b, const V* x, const V* r, const double* terms,
+             const solution_limits& limits) {
   using range = std::numeric_limits<double>;
   const double load = largest_of(n, b);
   verdict found{0, false};
@@ -93,12 +95,13 @@ verdict look(int64_t n, const V* b, const V* r, const double* terms, const solut
     const double hidden = rest + limits.epsilon * sum;
     // Any part of the system may be singular, so each element of b counts for itself, and 0 as the largest.
     found.hides_b |= hidden > limits.hidden * (element > 0 ? element : load);
-    loads += element, errors += hidden;
+    loads += magnitude(x[i]) * element, errors += magnitude(x[i]) * hidden;
     if (rest <= found.error * sum) continue;  // Few need the division.
     const double error = rest / std::max(sum, range::min());
     found.error = std::max(found.error, error <= range::max() ? error : range::infinity());
   }
-  // What nothing bears of a few elements may be spread over all rows, too thinly to be seen in one.
+  // What nothing bears of a few elements may be spread over all rows, too thinly to be seen in one: rounding in the forces on a
+  // long frame bears a moment. The work that they do along x can be compared, whatever the units.
   found.hides_b |= errors > 10 * limits.hidden * loads;
   return found;
 }
@@ -121,9 +124,9 @@ struct balance {
   bool outweighs_rounding() const { return rounding <= load / 2; }
   bool leaves_part() const { return left > load / 100; }
   bool is_rough() const { return outweighs_rounding() && leaves_part(); }
-  // Whether b is off balance, and only rounding in op(A) x bears that.
-  bool is_borne_by_rounding(const solution_limits& limits) const {
-    return load > loads(limits) / 300 && rounding > load;
+  // Whether b is off balance by such a part of its loads, and rounding in op(A) x may be what bears that.
+  bool is_borne_by_rounding(const solution_limits& limits, double part = 1. / 300) const {
+    return load > part * loads(limits) && !outweighs_rounding();
   }
   // What the elements of b add up to, whatever their signs.
   double loads(const solution_limits& limits) const { return nothing / limits.nothing; }

@@ -60,8 +60,9 @@ class refinement {
     const workspace<double> terms = needed<double>(n_ * columns);
     matrix_.subtract(op_, columns, b, x, r.data(), terms.data());
     const auto judge_all = [&] {
-      for_each_column(columns, n_,
-                      [&](int64_t j) { found[j] = judge(b + j * n_, &r[j * n_], &terms[j * n_]); });
+      for_each_column(columns, n_, [&](int64_t j) {
+        found[j] = judge(b + j * n_, x + j * n_, &r[j * n_], &terms[j * n_]);
+      });
     };
     judge_all();
     const auto is_in_doubt = [&](const verdict& x) { return limits_.is_right(x) && x.hides_b; };
@@ -88,7 +89,7 @@ class refinement {
       matrix_.subtract(op_, count, given.data(), trial.data(), r.data(), terms.data());
       halves = false;
       for_each_column(count, n_, [&](int64_t k) {
-        const verdict now = judge(&given[k * n_], &r[k * n_], &terms[k * n_]);
+        const verdict now = judge(&given[k * n_], &trial[k * n_], &r[k * n_], &terms[k * n_]);
         if (goes_on(now) && !(now.error < found[open[k]].error / 2)) return;
         found[open[k]] = now;
         std::copy_n(&trial[k * n_], n_, x + open[k] * n_);
@@ -99,8 +100,8 @@ class refinement {
   }
 
   // Where a null vector is known, it clears most columns without another product with A.
-  verdict judge(const V* b, const V* r, const double* terms) const {
-    verdict found = look(n_, b, r, terms, limits_);
+  verdict judge(const V* b, const V* x, const V* r, const double* terms) const {
+    verdict found = look(n_, b, x, r, terms, limits_);
     if (found.hides_b && !known_.empty()) {
       const balance along = known_.front().weigh(b, r, terms, limits_);
       found.hides_b = along.is_in_doubt();
@@ -118,10 +119,10 @@ class refinement {
     const workspace<V> b = even.in_even_rows(given_b), x = needed<V>(n_), r = needed<V>(n_);
     const workspace<double> best_terms = needed<double>(n_), weights = needed<double>(n_);
     even.subtract(b.data(), best, r.data(), best_terms.data());
-    found = look(n_, b.data(), r.data(), best_terms.data(), limits_);
+    found = look(n_, b.data(), best, r.data(), best_terms.data(), limits_);
     double left = largest_of(n_, r.data());
     const auto is_over = [&](const V* now_r, const double* terms) {
-      verdict now = look(n_, b.data(), now_r, terms, limits_);
+      verdict now = look(n_, b.data(), x.data(), now_r, terms, limits_);
       const double now_left = largest_of(n_, now_r);
       // What is left must halve, too, unless it is rounding: a huge x has a small error, but is no use to callers who
       // go on with it.
@@ -167,7 +168,7 @@ class refinement {
       std::ranges::transform(x, d, x.data(), std::plus());
       matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
       null_vector_at(0).raise(terms.data(), limits_);
-      verdict now = look(n_, b, r.data(), terms.data(), limits_);
+      verdict now = look(n_, b, x.data(), r.data(), terms.data(), limits_);
       const bool is_right = limits_.is_right(now);
       if (is_right && !hides_b(b, x.data(), now)) {
         found = {now.error, false};
@@ -183,14 +184,14 @@ class refinement {
     found.is_rough = false;
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
+    const auto weigh_along = [&](const null_vector<V>& asked, const V* x) {
+      balance along = asked.weigh(b, r.data(), terms.data(), limits_);
+      if (along.left <= along.load / 2) along.rounding = likely_rounding(asked.v.data(), x, along);
+      return along;
+    };
     const auto weigh = [&](const V* x, size_t count) {
       balance sum{};
-      for (size_t i = 0; i < count; ++i) {
-        balance along = null_vector_at(i).weigh(b, r.data(), terms.data(), limits_);
-        if (along.left <= along.load / 2)
-          along.rounding = likely_rounding(null_vector_at(i).v.data(), x, along);
-        sum += along;
-      }
+      for (size_t i = 0; i < count; ++i) sum += weigh_along(null_vector_at(i), x);
       return sum;
     };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
@@ -211,12 +212,14 @@ class refinement {
     }
     const balance whole = weigh(x, asked_together);
     found.is_rough = whole.is_rough();
+    // The further b is off balance, the less of it may be hidden. And rounding mustn't be what bears it. By chance, b may hardly
+    // show along these v, so the one that feels most what is loose in x is asked, too.
+    const bool hides_too_much =
+        whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
+        whole.is_borne_by_rounding(limits_) ||
+        weigh_along(null_vector_against(x, held.data()), x).is_borne_by_rounding(limits_, 0.01);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(held.data(), asked_together);
-    // The further b is off balance, the less of it may be hidden. And rounding mustn't be what bears it.
-    const bool hides_too_much = whole.hidden > limits_.lost ||
-                                whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
-                                whole.is_borne_by_rounding(limits_);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
@@ -255,7 +258,7 @@ class refinement {
       int steps = 0;
       krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
         if (steps == 0) std::copy_n(sums, n_, terms.data());  // the search weighs rows by what v starts with
-        error = look(n_, zeros.data(), left, sums, limits_).error;
+        error = look(n_, zeros.data(), v.data(), left, sums, limits_).error;
         return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
       });
     };
@@ -280,12 +283,27 @@ class refinement {
     const workspace<V> levels = needed<V>(n_);
     std::ranges::transform(v, levels.data(), direction_of<V>);
     transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
-    if (look(n_, zeros.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
+    if (look(n_, zeros.data(), levels.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
       core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
+  }
+
+  // Makes the v that feels most what x has beside its held part.
+  null_vector<V> null_vector_against(const V* x, const V* held) const {
+    const null_vector<V>& known = known_.front();
+    null_vector<V> made{needed<V>(n_), needed<double>(n_), {}};
+    std::ranges::copy(known.scale, made.scale.data());
+    const workspace<V> loose = needed<V>(n_);
+    for (int64_t i = 0; i < n_; ++i) {
+      const V part = known.reach[i] * (known.reach[i] * (x[i] - held[i]));
+      loose[i] = op_ == 2 ? conjugate(part) : part;
+    }
+    matrix_.solve(adjoint(), 1, loose.data(), made.v.data());
+    if (op_ == 2) std::ranges::transform(made.v, made.v.data(), conjugate<V>);
+    return made;
   }
 
   // Finds what makes the rows of op(A) of size 1 whatever the units of the equations and of the unknowns.
