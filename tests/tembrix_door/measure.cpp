@@ -583,10 +583,10 @@ TEST(Measure, RefusesACurrentThatRoundingHides) {
 }
 
 // Free frames of slender steel beams, in N and mm. A moment is little beside the rounding in the forces of a huge x, or rounding
-// in small forces bears it where the frame is long. Two corners that are pulled apart balance. Two forces that push a long frame
-// don't, though rounding of its elements bears them.
+// in small forces bears it where the frame is long. Two moments that bend the frame balance, as do two corners that are pulled
+// apart. Two forces that push a long frame don't, though rounding of its elements bears them.
 TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
-  enum frame_load { turned, pulled, pushed, pushed_at_a_corner };
+  enum frame_load { turned, bent, pulled, pushed, pushed_at_a_corner };
   const auto status = [](frame_load how, int type, int wide, int high, double side, double thick, int aids) {
     const int n = 3 * wide * high;  // along x, along y, and the angle
     std::vector<std::map<int, double>> sums(n);
@@ -613,6 +613,8 @@ TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
     std::vector<float> load(n);
     if (how == turned) {
       load[2] = 1000;
+    } else if (how == bent) {
+      load[2] = 1000, load[n - 1] = -1000;
     } else if (how == pushed) {
       load[n / 16] = 1000, load[n / 16 * 13] = -1250;
     } else if (how == pushed_at_a_corner) {
@@ -633,6 +635,8 @@ TEST(Measure, AsksFreeFramesForBalanceInSinglePrecision) {
   EXPECT_EQ(status(turned, -2, 99, 5, 6600, 100, 0), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(status(pushed, -2, 200, 2, 4000, 160, 0), OZR_TEMBRIX_NOT_ACCURATE);
   EXPECT_EQ(status(pushed_at_a_corner, -2, 200, 2, 7000, 100, 0), OZR_TEMBRIX_NOT_ACCURATE);
+  EXPECT_EQ(status(bent, -2, 12, 3, 8000, 100, 0), OZR_TEMBRIX_SUCCESS);
+  EXPECT_EQ(status(bent, -2, 20, 2, 8000, 100, 0), OZR_TEMBRIX_SUCCESS);
   EXPECT_EQ(status(pulled, 11, 2, 6, 3500, 50, 0), OZR_TEMBRIX_SUCCESS);
   EXPECT_EQ(status(pulled, -2, 3, 2, 5000, 20, 1), OZR_TEMBRIX_SUCCESS);
 }

@@ -14,8 +14,8 @@
 // x is looked at without its loose part, which is what rounding moves:
 //
 //   - If v' b is now rounding in the terms that are left, b balances as well as can be told. Then x is right, unless its loose
-//     part hides much of b, or some of a b that is far off balance, or rounding in op(A) x bears what b is off by. That is also
-//     asked with the v that feels the loose part most.
+//     part hides much of b, or some of a b that is far off balance, or bears by rounding most of what b is off by. The last is
+//     asked with the v that feels this part most.
 //   - Else b asks for the loose part, and x is right only if it leaves next to nothing of v' b, and that is larger than what
 //     rounding did to it.
 //
@@ -124,9 +124,9 @@ struct balance {
   bool outweighs_rounding() const { return rounding <= load / 2; }
   bool leaves_part() const { return left > load / 100; }
   bool is_rough() const { return outweighs_rounding() && leaves_part(); }
-  // Whether b is off balance by such a part of its loads, and rounding in op(A) x may be what bears that.
-  bool is_borne_by_rounding(const solution_limits& limits, double part = 1. / 300) const {
-    return load > part * loads(limits) && !outweighs_rounding();
+  // Whether b is off balance, and rounding in op(A) x may be what bears that.
+  bool is_borne_by_rounding(const solution_limits& limits) const {
+    return load > loads(limits) / 100 && rounding > load / 4;
   }
   // What the elements of b add up to, whatever their signs.
   double loads(const solution_limits& limits) const { return nothing / limits.nothing; }

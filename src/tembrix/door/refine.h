@@ -212,14 +212,15 @@ class refinement {
     }
     const balance whole = weigh(x, asked_together);
     found.is_rough = whole.is_rough();
-    // The further b is off balance, the less of it may be hidden. And rounding mustn't be what bears it. By chance, b may hardly
-    // show along these v, so the one that feels most what is loose in x is asked, too.
-    const bool hides_too_much =
-        whole.hidden > limits_.lost || whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
-        whole.is_borne_by_rounding(limits_) ||
-        weigh_along(null_vector_against(x, held.data()), x).is_borne_by_rounding(limits_, 0.01);
+    // By chance, b may hardly show along these v, but it does along the one that feels most what is loose in x.
+    const null_vector<V> against = null_vector_against(x, held.data());
+    const bool is_borne_by_rounding = weigh_along(against, x).is_borne_by_rounding(limits_);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
-    const balance rest = weigh(held.data(), asked_together);
+    const balance rest = weigh(held.data(), asked_together), unmoved = weigh_along(against, held.data());
+    // The further b is off balance, the less of it may be hidden. And rounding mustn't bear most of it.
+    const bool hides_too_much = whole.hidden > limits_.lost ||
+                                whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
+                                (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
