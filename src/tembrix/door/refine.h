@@ -217,7 +217,8 @@ class refinement {
     const bool is_borne_by_rounding = weigh_along(against, x).is_borne_by_rounding(limits_);
     matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
     const balance rest = weigh(held.data(), asked_together), unmoved = weigh_along(against, held.data());
-    // The further b is off balance, the less of it may be hidden. And rounding mustn't bear most of it.
+    // The further b is off balance, the less of it may be hidden. And rounding mustn't bear most of it. A v found in single precision
+    // may also feel a soft frame that b bends, but there the held part bears its share.
     const bool hides_too_much = whole.hidden > limits_.lost ||
                                 whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
                                 (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
