@@ -384,6 +384,13 @@ TEST(Measure, RefusesWhatAllRowsTogetherLeave) {
   EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE);
   b.back() = -1000;
   EXPECT_EQ(d.solve(b), 0);
+
+  real_door in_double(free_grid(side, 0.04));
+  for (const double unit : {1., 1e200, 1e-200}) {
+    std::vector<double> heat(side * side);
+    heat.front() = unit, heat.back() = -0.99995 * unit;
+    EXPECT_EQ(in_double.solve(heat, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << unit;
+  }
 }
 
 // The status where so much flows into the joints of a line of pipes.

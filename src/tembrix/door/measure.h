@@ -74,6 +74,12 @@ double largest_of(int64_t n, const U* vector) {
   return magnitude(vector[core::iamax(n, vector, 1) - 1]);
 }
 
+// What makes the largest element of a vector 1, so that products with it stay in the range.
+template <class U>
+double unit_for(int64_t n, const U* vector) {
+  return 1 / std::max(largest_of(n, vector), std::numeric_limits<double>::min());
+}
+
 template <class V>
 V direction_of(V value) {
   return value == V(0) ? value : value / magnitude(value);
@@ -87,7 +93,7 @@ template <class V>
 verdict look(int64_t n, const V* b, const V* x, const V* r, const double* terms,
              const solution_limits& limits) {
   using range = std::numeric_limits<double>;
-  const double load = largest_of(n, b);
+  const double load = largest_of(n, b), unit = unit_for(n, x);
   verdict found{0, false};
   double loads = 0, errors = 0;
   for (int64_t i = 0; i < n; ++i) {
@@ -95,7 +101,8 @@ verdict look(int64_t n, const V* b, const V* x, const V* r, const double* terms,
     const double hidden = rest + limits.epsilon * sum;
     // Any part of the system may be singular, so each element of b counts for itself, and 0 as the largest.
     found.hides_b |= hidden > limits.hidden * (element > 0 ? element : load);
-    loads += magnitude(x[i]) * element, errors += magnitude(x[i]) * hidden;
+    const double share = magnitude(x[i]) * unit;
+    loads += share * element, errors += share * hidden;
     if (rest <= found.error * sum) continue;  // Few need the division.
     const double error = rest / std::max(sum, range::min());
     found.error = std::max(found.error, error <= range::max() ? error : range::infinity());

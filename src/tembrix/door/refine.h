@@ -299,8 +299,9 @@ class refinement {
     null_vector<V> made{needed<V>(n_), needed<double>(n_), {}};
     std::ranges::copy(known.scale, made.scale.data());
     const workspace<V> loose = needed<V>(n_);
+    const double unit = unit_for(n_, x);
     for (int64_t i = 0; i < n_; ++i) {
-      const V part = known.reach[i] * (known.reach[i] * (x[i] - held[i]));
+      const V part = known.reach[i] * (known.reach[i] * ((x[i] - held[i]) * unit));
       loose[i] = op_ == 2 ? conjugate(part) : part;
     }
     matrix_.solve(adjoint(), 1, loose.data(), made.v.data());
@@ -335,10 +336,13 @@ class refinement {
     constexpr int most_steps = 8, looks = 3;  // Two may see no change by chance.
     const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
+    const double unit = unit_for(n_, x);
     const auto dot = [&](const V* one, const V* other) {
       V sum{};
-      for (int64_t i = 0; i < n_; ++i)
-        sum += conjugate(known_.front().reach[i] * one[i]) * (known_.front().reach[i] * other[i]);
+      for (int64_t i = 0; i < n_; ++i) {
+        const double felt = known_.front().reach[i] * unit;
+        sum += conjugate(felt * one[i]) * (felt * other[i]);
+      }
       return sum;
     };
     const auto length = [&](const V* vector) { return std::sqrt(magnitude(dot(vector, vector))); };
