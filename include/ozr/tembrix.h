@@ -28,7 +28,8 @@
    of the rows of op(A) is 0, that of b must be 0, too, but for rounding errors and 1e-7 (single a 300th) of its terms; in
    double precision an equation there may be left with what rounding in all of them adds up to. So a singular system gives
    its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE. A long, soft body without supports may count as held,
-   though, as rounding of a's elements can be stiffer than the body: from some 10,000 unknowns on (single 100).
+   though, as rounding of a's elements can be stiffer than the body: from some 10,000 unknowns on (single 100). For
+   the same reason, moments that balance on it may be refused, in single precision even on a few slender beams.
    Above 100 epsilons, or where x plainly leaves some of b, the solver refines while that halves the figure; a Krylov
    method goes on for columns that aren't right yet. Single precision is judged and mended in double, with the same factor.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
