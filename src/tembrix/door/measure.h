@@ -131,9 +131,10 @@ struct balance {
   bool outweighs_rounding() const { return rounding <= load / 2; }
   bool leaves_part() const { return left > load / 100; }
   bool is_rough() const { return outweighs_rounding() && leaves_part(); }
-  // Whether b is off balance, and rounding in op(A) x may be what bears that.
+  // Whether b is off balance, and rounding in op(A) x may be what bears that. A load far below it only shows that v isn't exact: the
+  // v of a closed box feels pressures, but hardly the forces on a flow.
   bool is_borne_by_rounding(const solution_limits& limits) const {
-    return load > loads(limits) / 100 && rounding > load / 4;
+    return load > loads(limits) / 100 && load > random / 30 && rounding > load / 4;
   }
   // What the elements of b add up to, whatever their signs.
   double loads(const solution_limits& limits) const { return nothing / limits.nothing; }
