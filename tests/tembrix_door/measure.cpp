@@ -503,30 +503,37 @@ TEST(Measure, RefinesAMastOnASoftFoot) {
 }
 
 // Forces drive a flow through the faces between the cells of a closed box. Only the level of the pressures is free, so any forces
-// have a solution, but no source has.
+// have a solution, but no source has. The friction in the faces may differ by some orders of magnitude.
 TEST(Measure, SolvesFlowsInClosedBoxes) {
-  for (int side = 2; side < 12; ++side) {
-    const int cells = side * side, faces = 2 * side * (side - 1);
-    typed_matrix<float> box(-2, faces + cells);
-    for (int i = 0, face = 0; i < cells; ++i) {
-      for (const auto& [is_wall, next] :
-           {std::pair{i % side == side - 1, i + 1}, {i + side >= cells, i + side}}) {
-        if (is_wall) continue;
-        box.set(face, face, 0.4F + 0.1F * face / faces);
-        box.set(face, faces + i, -1.F / side);
-        box.set(face++, faces + next, 1.F / side);
+  const auto expect_solutions = [](auto orders) {
+    using T = decltype(orders);
+    for (int side = 2; side < 10; ++side) {
+      const int cells = side * side, faces = 2 * side * (side - 1);
+      const std::vector<T> random = random_numbers<T>(faces, side);
+      typed_matrix<T> box(-2, faces + cells);
+      for (int i = 0, face = 0; i < cells; ++i) {
+        for (const auto& [is_wall, next] :
+             {std::pair{i % side == side - 1, i + 1}, {i + side >= cells, i + side}}) {
+          if (is_wall) continue;
+          box.set(face, face, std::pow(T(10), orders / 2 * random[face]));
+          box.set(face, faces + i, -1);
+          box.set(face++, faces + next, 1);
+        }
+      }
+      door<T, std::int64_t> d(box);
+      ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+      for (unsigned seed = 0; seed < 20; ++seed) {
+        SCOPED_TRACE(testing::Message() << orders << " orders, " << side << " cells wide, forces " << seed);
+        std::vector<T> b = random_numbers<T>(faces, seed);
+        b.resize(faces + cells);
+        EXPECT_EQ(d.solve(b), 0);
+        b.back() = 1;
+        EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
       }
     }
-    door<float, std::int64_t> d(box);
-    ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
-    for (unsigned seed = 0; seed < 20; ++seed) {
-      std::vector<float> b = random_numbers<float>(faces, seed);
-      b.resize(faces + cells);
-      EXPECT_EQ(d.solve(b), 0) << side << ", " << seed;
-      b.back() = 1;
-      EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << side << ", " << seed;
-    }
-  }
+  };
+  expect_solutions(0.5F);
+  for (const double orders : {8.25, 9.25, 10.75, 12.25}) expect_solutions(orders);
 }
 
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and

@@ -167,24 +167,34 @@ struct null_vector {
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
   double error = 0;         // the largest part of its terms that v' op(A) leaves
 
+  // In rows of size 1.
+  double largest_share() const {
+    double largest = 0;
+    for (int64_t i = 0; i < v.size(); ++i) largest = std::max(largest, magnitude(v[i]) / scale[i]);
+    return largest;
+  }
+
   balance weigh(const V* b, const V* r, const double* terms, const solution_limits& limits) const {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
     V load{}, left{};
     long double squares = 0, squares_of_sums = 0;  // of numbers from the whole range
     double loads = 0, sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
+    const double unfelt = limits.unfelt * largest_share();
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
-      load += conjugate(v[i]) * b[i];
       left += conjugate(v[i]) * r[i];
       const long double part = share * element, part_of_sums = share * sum;
-      squares += part * part;  // Its error is independent of the others'.
       squares_of_sums += part_of_sums * part_of_sums;
-      loads += share * element;
       sums += share * sum;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
+      if (share < unfelt * scale[i])
+        continue;  // It is rounding: v of a closed box feels no forces on the flow.
+      load += conjugate(v[i]) * b[i];
+      squares += part * part;  // Its error is independent of the others'.
+      loads += share * element;
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     const double random_sums = 3 * static_cast<double>(std::sqrt(squares_of_sums));
@@ -204,16 +214,15 @@ struct null_vector {
   void raise(double* terms, const solution_limits& limits) const {
     constexpr double felt = 1e-4;  // beside the largest share, in rows of size 1
     if (error > in_double_precision.right) return;
+    const double largest = largest_share();
     long double squares = 0;
-    double largest = 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const long double part = magnitude(v[i]) * in_range(terms[i]);
       squares += part * part;
-      largest = std::max(largest, magnitude(v[i]) / scale[i]);
     }
     const double rounding = 3 * in_double_precision.epsilon * static_cast<double>(std::sqrt(squares));
     for (int64_t i = 0; i < v.size(); ++i)
-      if (magnitude(v[i]) / scale[i] > felt * largest)
+      if (magnitude(v[i]) > felt * largest * scale[i])
         terms[i] = std::max(terms[i], rounding / limits.right / magnitude(v[i]));
   }
 
