@@ -483,6 +483,20 @@ TEST(Measure, AcceptsAHeavyChainOfDifferentSprings) {
   EXPECT_NEAR(d.x.back(), depth, depth / 20);
 }
 
+// Heat all along a rod leaves it at one end. The first x is right in each row, but leaves a part of all heat.
+TEST(Measure, RefinesALongRodThatIsHeatedEverywhere) {
+  constexpr int length = 4000;
+  typed_matrix<float> rod(-2, length);
+  for (int i = 0; i < length; ++i) {
+    rod.set(i, i, i < length - 1 ? 2 : 1);
+    if (i > 0) rod.set(i - 1, i, -1);
+  }
+  door<float, std::int64_t> d(rod);
+  EXPECT_EQ(d.solve(std::vector<float>(length, 1), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  constexpr double hottest = length * (length + 1) / 2;
+  EXPECT_NEAR(d.x.back(), hottest, hottest / 1000);
+}
+
 // Masts on a soft foot. The first x leaves a hundredth of what turns the mast, but in no row more than rounding.
 TEST(Measure, RefinesAMastOnASoftFoot) {
   constexpr float stiffness[4][4] = {{12, 6, -12, 6}, {0, 4, -6, 2}, {0, 0, 12, -6}, {0, 0, 0, 4}};
@@ -965,6 +979,26 @@ TEST(Measure, AsksEachNetForTheBalanceOfItsLoads) {
     b[i] = 1;
     EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE) << i;
     b[i] = 0;
+  }
+}
+
+// A grounded net and two free ones. A current goes through the first free one, and another into the second, which it can't leave.
+TEST(Measure, AsksFreeNetsBesideAGroundedOne) {
+  const auto status = [](float conductance, float out) {
+    typed_matrix<float> nets(-2, 9);
+    for (int i = 0; i < 9; ++i) {
+      const float to_next = i < 2 ? 1 : i < 5 ? 0.1F : i == 6 ? 1.1F : conductance;
+      if (i % 3 == 2) continue;
+      nets.rows[i][i] += to_next, nets.rows[i + 1][i + 1] += to_next;
+      nets.rows[i][i + 1] = -to_next;
+    }
+    nets.rows[0][0] += 1;
+    return door<float, std::int64_t>(nets).solve({0, 0, 1, 2, 0, -2, 0, -out, 1},
+                                                 OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE);
+  };
+  for (const float conductance : {4.4F, 7.7F, 11.F, 40.7F}) {
+    EXPECT_EQ(status(conductance, 0), OZR_TEMBRIX_NOT_ACCURATE) << conductance;
+    EXPECT_EQ(status(conductance, 1), 0) << conductance;
   }
 }
 

@@ -117,6 +117,7 @@ verdict look(int64_t n, const V* b, const V* x, const V* r, const double* terms,
 struct balance {
   double load, left;  // |v' b| and |v' r|
   double nothing;     // what errors in the elements of b may make of the first,
+  double inexact;     // and errors in v,
   double rounding;    // and rounding in the terms of both, where all of it adds up
   double random;      // or where it is random,
   double least;       // or at least, as v isn't exact and sums are rounded
@@ -131,10 +132,9 @@ struct balance {
   bool outweighs_rounding() const { return rounding <= load / 2; }
   bool leaves_part() const { return left > load / 100; }
   bool is_rough() const { return outweighs_rounding() && leaves_part(); }
-  // Whether b is off balance, and rounding in op(A) x may be what bears that. A load far below it only shows that v isn't exact: the
-  // v of a closed box feels pressures, but hardly the forces on a flow.
+  // Whether b is off balance, and rounding in op(A) x may be what bears that.
   bool is_borne_by_rounding(const solution_limits& limits) const {
-    return load > loads(limits) / 100 && load > random / 30 && rounding > load / 4;
+    return load > loads(limits) / 100 && load > inexact && rounding > load / 4;
   }
   // What the elements of b add up to, whatever their signs.
   double loads(const solution_limits& limits) const { return nothing / limits.nothing; }
@@ -152,8 +152,8 @@ struct balance {
     leaves_half |= other.leaves_half;
     const double unclear = in_range(other.rounding + std::abs(other.load - other.left));
     if (unclear == 0) return *this;
-    for (const auto figure :
-         {&balance::load, &balance::left, &balance::nothing, &balance::rounding, &balance::random})
+    for (const auto figure : {&balance::load, &balance::left, &balance::nothing, &balance::inexact,
+                              &balance::rounding, &balance::random})
       this->*figure = std::hypot(this->*figure, other.*figure / unclear);
     return *this;
   }
@@ -178,8 +178,8 @@ struct null_vector {
     constexpr double epsilon = in_double_precision.epsilon;  // Residuals are never found in single.
     V load{}, left{};
     long double squares = 0, squares_of_sums = 0;  // of numbers from the whole range
-    double loads = 0, sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
-    const double unfelt = limits.unfelt * largest_share();
+    double loads = 0, even_loads = 0, sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
+    const double most = largest_share();
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
@@ -190,8 +190,8 @@ struct null_vector {
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
-      if (share < unfelt * scale[i])
-        continue;  // It is rounding: v of a closed box feels no forces on the flow.
+      even_loads += scale[i] * element;
+      if (share < limits.unfelt * most * scale[i]) continue;  // It is rounding.
       load += conjugate(v[i]) * b[i];
       squares += part * part;  // Its error is independent of the others'.
       loads += share * element;
@@ -202,6 +202,7 @@ struct null_vector {
     return {magnitude(load),
             magnitude(left),
             limits.nothing * static_cast<double>(std::sqrt(squares)),
+            limits.epsilon * most * even_loads,
             limits.epsilon * sums + long_sums,
             limits.epsilon * random_sums + one_sided,
             limits.epsilon * sums / 32 + epsilon * random_sums,

@@ -197,7 +197,11 @@ class refinement {
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
     const balance first = null_vector_at(0).weigh(b, r.data(), terms.data(), limits_);
     // In single precision, callers may get an x that leaves much of b, though it is right to the last bit.
-    if (first.leaves_half && !weigh(x, 1).is_explained()) return true;
+    if (first.leaves_half) {
+      const balance along = weigh(x, 1);
+      found.is_rough = along.is_rough();
+      if (!along.is_explained()) return true;
+    }
     if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
     if (!take_loose_part(x, held.data())) {
@@ -283,7 +287,9 @@ class refinement {
     // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
     // their directions stay. These are a v of free trusses, too, which feels nothing that turns them, so they are added.
     const workspace<V> levels = needed<V>(n_);
-    std::ranges::transform(v, levels.data(), direction_of<V>);
+    const double unfelt = limits_.unfelt * found.largest_share();
+    for (int64_t i = 0; i < n_; ++i)
+      levels[i] = magnitude(v[i]) < unfelt * scale[i] ? V(0) : direction_of(v[i]);
     transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
     if (look(n_, zeros.data(), levels.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
       core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
