@@ -195,12 +195,11 @@ class refinement {
       return sum;
     };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
-    const balance first = null_vector_at(0).weigh(b, r.data(), terms.data(), limits_);
+    const balance first = weigh_along(null_vector_at(0), x);
     // In single precision, callers may get an x that leaves much of b, though it is right to the last bit.
     if (first.leaves_half) {
-      const balance along = weigh(x, 1);
-      found.is_rough = along.is_rough();
-      if (!along.is_explained()) return true;
+      found.is_rough = first.is_rough();
+      if (!first.is_explained()) return true;
     }
     if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
