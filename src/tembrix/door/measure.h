@@ -23,6 +23,9 @@
 // in op(A) x bears v' b; if b may be hidden, a 300th of the first is too much. And if much of b is, the factor must make x of
 // op(A) x again, as one v may not feel every free part.
 //
+// An epsilon of the largest share of v may be an error. In a closed box, v has a share in each pressure but none in the velocities:
+// what is left of it there mustn't make forces on the flow look like a source.
+//
 // Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. And errors in
 // the elements of A add up only where these are equal: others were rounded at random (element_errors.h).
 #pragma once
@@ -139,10 +142,9 @@ struct balance {
   // What the elements of b add up to, whatever their signs.
   double loads(const solution_limits& limits) const { return nothing / limits.nothing; }
   bool hides_much() const { return hidden > 1. / 300; }
-  // Whether one v doesn't settle it. By chance b may hardly show along it, so b must balance ten times better than else, and x
-  // hide next to nothing.
+  // Whether one v doesn't settle it. By chance b may hardly show along it, so x must hide next to nothing.
   bool is_in_doubt() const {
-    const bool balances = load <= nothing / 10 && hidden <= 1e-4;
+    const bool balances = load <= nothing && hidden <= 1e-4;
     return hides_much() || !(balances || is_explained());
   }
 
