@@ -1002,6 +1002,31 @@ TEST(Measure, AsksFreeNetsBesideAGroundedOne) {
   }
 }
 
+// A load on a chain that is held, beside two free nodes, and a battery between resistors that nothing grounds: free parts feel
+// neither.
+TEST(Measure, AcceptsWhatFreePartsDoNotFeel) {
+  const auto join = [](typed_matrix<float>& a, int i, int j, float stiffness) {
+    a.rows[i][i] += stiffness, a.rows[j][j] += stiffness;
+    a.rows[i][j] -= stiffness;
+  };
+  typed_matrix<float> springs(-2, 12), circuit(-2, 5);
+  const std::vector<float> chain = {70, 1, 50, 80000, 400, 5, 800, 6, 8};
+  for (int i = 0; i < 9; ++i) join(springs, i, i + 1, chain[i]);
+  join(springs, 10, 11, 7);
+  springs.rows[0][0] += 4;
+  door<float, std::int64_t> s(springs);
+  EXPECT_EQ(s.solve({0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_NEAR(s.x[3], 1. / 4 + 1. / 70 + 1 + 1. / 50, 0.01);
+
+  for (const auto& [i, j, ohm] :
+       {std::tuple{0, 1, 5500.F}, {0, 2, 630.F}, {1, 3, 450.F}, {1, 3, 230.F}, {0, 2, 4.F}})
+    join(circuit, i, j, 1 / ohm);
+  circuit.set(0, 4, 1), circuit.set(1, 4, -1);
+  door<float, std::int64_t> c(circuit);
+  EXPECT_EQ(c.solve({0, 0, 0, 0, 9}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  EXPECT_NEAR(c.x[4], -9. / 5500, 1e-6);
+}
+
 // What the first tank drains stays in the next two, whatever the units of those beside them.
 TEST(Measure, AsksFreePartsBesideLargeUnitsForTheirBalance) {
   typed_matrix<float> a(11, 5);

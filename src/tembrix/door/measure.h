@@ -127,9 +127,11 @@ struct balance {
   double hidden;      // what rounding may hide of the largest b, as a part of it, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
-  bool leaves_nothing() const { return left <= nothing + random; }
-  // Whether x leaves most of v' b, and this is far more than errors in b's elements and no tiny part of rounding.
-  bool leaves_load(double errors) const { return left > load / 2 && load > errors * nothing + random / 300; }
+  bool leaves_nothing() const { return std::min(load, left) <= nothing + random; }
+  // Whether x leaves most of v' b, and this is far more than errors in b's elements and in v, and no tiny part of rounding.
+  bool leaves_load(double errors) const {
+    return left > load / 2 && load > errors * nothing + inexact + random / 300;
+  }
   // Whether op(A) x makes v' b, and rounding can't have done that.
   bool is_explained() const { return outweighs_rounding() && !leaves_part(); }
   bool outweighs_rounding() const { return rounding <= load / 2; }
@@ -185,18 +187,18 @@ struct null_vector {
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
-      left += conjugate(v[i]) * r[i];
-      const long double part = share * element, part_of_sums = share * sum;
-      squares_of_sums += part_of_sums * part_of_sums;
-      sums += share * sum;
+      even_loads += scale[i] * element;
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
-      even_loads += scale[i] * element;
       if (share < limits.unfelt * most * scale[i]) continue;  // It is rounding.
       load += conjugate(v[i]) * b[i];
+      left += conjugate(v[i]) * r[i];
+      const long double part = share * element, part_of_sums = share * sum;
       squares += part * part;  // Its error is independent of the others'.
+      squares_of_sums += part_of_sums * part_of_sums;
       loads += share * element;
+      sums += share * sum;
     }
     const double long_sums = 1000 * epsilon * sums;  // Rows of thousands of terms lose more.
     const double random_sums = 3 * static_cast<double>(std::sqrt(squares_of_sums));
