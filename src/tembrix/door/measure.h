@@ -128,9 +128,11 @@ struct balance {
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
   bool leaves_nothing() const { return std::min(load, left) <= nothing + random; }
-  // Whether x leaves most of v' b, and this is far more than errors in b's elements and in v, and no tiny part of rounding.
+  // Whether v' b is more than errors in v.
+  bool is_felt() const { return load > inexact; }
+  // Whether x leaves most of v' b, and this is far more than errors in b's elements and no tiny part of rounding.
   bool leaves_load(double errors) const {
-    return left > load / 2 && load > errors * nothing + inexact + random / 300;
+    return is_felt() && left > load / 2 && load > errors * nothing + random / 300;
   }
   // Whether op(A) x makes v' b, and rounding can't have done that.
   bool is_explained() const { return outweighs_rounding() && !leaves_part(); }
@@ -139,7 +141,7 @@ struct balance {
   bool is_rough() const { return outweighs_rounding() && leaves_part(); }
   // Whether b is off balance, and rounding in op(A) x may be what bears that.
   bool is_borne_by_rounding(const solution_limits& limits) const {
-    return load > loads(limits) / 100 && load > inexact && rounding > load / 4;
+    return is_felt() && load > loads(limits) / 100 && rounding > load / 4;
   }
   // What the elements of b add up to, whatever their signs.
   double loads(const solution_limits& limits) const { return nothing / limits.nothing; }

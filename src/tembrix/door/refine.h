@@ -222,9 +222,10 @@ class refinement {
     const balance rest = weigh(held.data(), asked_together), unmoved = weigh_along(against, held.data());
     // The further b is off balance, the less of it may be hidden. And rounding mustn't bear most of it. A v found in single precision
     // may also feel a soft frame that b bends, but there the held part bears its share.
-    const bool hides_too_much = whole.hidden > limits_.lost ||
-                                whole.hidden * whole.load > 1e-5 * whole.loads(limits_) ||
-                                (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
+    const bool hides_too_much =
+        whole.hidden > limits_.lost ||
+        (whole.is_felt() && whole.hidden * whole.load > 1e-5 * whole.loads(limits_)) ||
+        (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
