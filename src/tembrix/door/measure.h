@@ -186,6 +186,8 @@ struct null_vector {
     long double squares = 0, squares_of_sums = 0;  // of numbers from the whole range
     double loads = 0, even_loads = 0, sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
     const double most = largest_share();
+    // In single precision, rounding in v isn't that small, and is_felt() tells.
+    const double least_share = limits.epsilon == epsilon ? limits.unfelt * most : 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);
@@ -193,7 +195,7 @@ struct null_vector {
       largest = std::max(largest, scale[i] * element);
       hidden = std::max(hidden, scale[i] * (rest + epsilon * sum));
       rest_for_callers = std::max(rest_for_callers, scale[i] * (rest + (limits.epsilon - epsilon) * sum));
-      if (share < limits.unfelt * most * scale[i]) continue;  // It is rounding.
+      if (share < least_share * scale[i]) continue;  // It is rounding.
       load += conjugate(v[i]) * b[i];
       left += conjugate(v[i]) * r[i];
       const long double part = share * element, part_of_sums = share * sum;
