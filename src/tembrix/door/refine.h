@@ -285,7 +285,8 @@ class refinement {
       go_on(1);
     } while (--rounds > 0 && error > rounding && error < std::min(small, before / 2));
     // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
-    // their directions stay. These are a v of free trusses, too, which feels nothing that turns them, so they are added.
+    // their directions stay, while held parts keep only rounding. These are a v of free trusses, too, which feels nothing that turns
+    // them, so they are added.
     const workspace<V> levels = needed<V>(n_);
     const double unfelt = limits_.unfelt * found.largest_share();
     for (int64_t i = 0; i < n_; ++i)
