@@ -186,7 +186,8 @@ struct null_vector {
     long double squares = 0, squares_of_sums = 0;  // of numbers from the whole range
     double loads = 0, even_loads = 0, sums = 0, largest = 0, hidden = 0, rest_for_callers = 0;
     const double most = largest_share();
-    // In single precision, rounding in v isn't that small, and is_felt() tells.
+    // In single precision, errors in v are larger than this, and is_felt() tells them. There a free part beside long rows of amplifiers
+    // may have no larger share, either.
     const double least_share = limits.epsilon == epsilon ? limits.unfelt * most : 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
