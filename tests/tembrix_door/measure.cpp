@@ -550,6 +550,48 @@ TEST(Measure, SolvesFlowsInClosedBoxes) {
   for (const double orders : {8.25, 9.25, 10.75, 12.25}) expect_solutions(orders);
 }
 
+// A pump drives water through three pipes in a loop. The less friction they have, the less holds the flow.
+TEST(Measure, SolvesFlowsRoundALoop) {
+  for (const double friction : {1e-3, 1e-5, 1e-7}) {
+    for (const double unit : {1., 1e3, 1e7}) {
+      real_matrix loop(11, 6);
+      for (int pipe = 0; pipe < 3; ++pipe) {
+        const int from = 3 + pipe, to = 3 + (pipe + 1) % 3;
+        loop.set(pipe, pipe, friction * (1 + 0.1 * pipe));
+        loop.set(pipe, from, -1), loop.set(pipe, to, 1);
+        loop.set(from, pipe, -unit), loop.set(to, pipe, unit);
+      }
+      SCOPED_TRACE(testing::Message() << "friction " << friction << ", sources in units of " << unit);
+      real_door d(loop);
+      EXPECT_EQ(d.solve(loop.times({1, 1, 1, 0, 0, 0}), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+      EXPECT_TRUE(close<double>({d.x.begin(), d.x.begin() + 3}, {1, 1, 1}, 1e-9));
+      EXPECT_EQ(d.solve({0, 0, 0, unit, 0, 0}), OZR_TEMBRIX_NOT_ACCURATE);
+    }
+  }
+}
+
+// Something drifts round a ring, and more is added than taken away. An x that is large enough explains that but for rounding, which is
+// more than all that was added.
+TEST(Measure, RefusesWhatRoundingLeavesOfAllThatDrifts) {
+  constexpr int cells = 3001;
+  for (unsigned seed = 0; seed < 40; ++seed) {
+    const std::vector<double> random = random_numbers<double>(cells + 1, seed);
+    const double drift = 0.05 + 0.05 * random[cells];
+    real_matrix ring(11, cells);
+    for (int i = 0; i < cells; ++i) {
+      const double rate = 1.25 + 0.75 * random[i];
+      ring.set(i, (i + cells - 1) % cells, rate * (-1 - drift));
+      ring.set(i, i, rate * 2 * drift);
+      ring.set(i, (i + 1) % cells, rate * (1 - drift));
+    }
+    real_door d(ring);
+    d.control[OZR_TEMBRIX_OPERATION] = 2;
+    EXPECT_EQ(d.solve(std::vector<double>(cells, 1), OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE),
+              OZR_TEMBRIX_NOT_ACCURATE)
+        << seed;
+  }
+}
+
 // Callers get x in single precision, where a huge one explains nothing: nine nodes without a ground, beside five with one, and
 // loads that nearly balance. And a whole load too many is no rounding, however many others balance.
 TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {

@@ -61,6 +61,7 @@ struct solution_limits {
 
   // Refinement goes on to here as long as it helps.
   double well_solved() const { return 100 * epsilon; }
+  bool is_double() const { return epsilon == 0x1p-52; }
   bool is_right(const verdict& x) const { return x.error <= right; }
 };
 constexpr solution_limits in_double_precision{0x1p-52, 1000 * 0x1p-52, 1e-6, 1e-3, 1e-7, 1e-11, 100},
@@ -188,7 +189,7 @@ struct null_vector {
     const double most = largest_share();
     // In single precision, errors in v are larger than this, and is_felt() tells them. There a free part beside long rows of amplifiers
     // may have no larger share, either.
-    const double least_share = limits.epsilon == epsilon ? limits.unfelt * most : 0;
+    const double least_share = limits.is_double() ? limits.unfelt * most : 0;
     for (int64_t i = 0; i < v.size(); ++i) {
       const double share = magnitude(v[i]), element = magnitude(b[i]), rest = magnitude(r[i]);
       const double sum = in_range(terms[i]);

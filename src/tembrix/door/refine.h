@@ -196,10 +196,10 @@ class refinement {
     };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
     const balance first = weigh_along(null_vector_at(0), x);
-    // In single precision, callers may get an x that leaves much of b, though it is right to the last bit.
+    // An x that leaves half of b would do for any b. But in single precision, callers may get one that is right to the last bit.
     if (first.leaves_half) {
       found.is_rough = first.is_rough();
-      if (!first.is_explained()) return true;
+      if (limits_.is_double() || !first.is_explained()) return true;
     }
     if (!first.is_in_doubt()) return false;
     // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
@@ -284,20 +284,38 @@ class refinement {
       go_on(4);
       go_on(1);
     } while (--rounds > 0 && error > rounding && error < std::min(small, before / 2));
-    // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
-    // their directions stay, while held parts keep only rounding. These are a v of free trusses, too, which feels nothing that turns
-    // them, so they are added.
-    const workspace<V> levels = needed<V>(n_);
-    const double unfelt = limits_.unfelt * found.largest_share();
-    for (int64_t i = 0; i < n_; ++i)
-      levels[i] = magnitude(v[i]) < unfelt * scale[i] ? V(0) : direction_of(v[i]);
-    transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
-    if (look(n_, zeros.data(), levels.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
-      core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
+    add_levels(found, transposed);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
+  }
+
+  // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
+  // their directions stay, while held parts keep only rounding. These are a v of free trusses, too, which feels nothing that turns
+  // them, so they are added.
+  //
+  // The softer a held part is, the more rounding it keeps, as where water flows round with little friction. So ever larger shares
+  // are cut off, until the others have levels, if they are a v. In single precision that would take free parts, too.
+  void add_levels(null_vector<V>& found, const even_system<V>& transposed) const {
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), felt = needed<V>(n_),
+                       levels = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    const auto is_null = [&](const workspace<V>& shares, double most_error) {
+      transposed.subtract(zeros.data(), shares.data(), r.data(), terms.data());
+      return look(n_, zeros.data(), shares.data(), r.data(), terms.data(), limits_).error <= most_error;
+    };
+    const double largest = found.largest_share(), most_unfelt = limits_.is_double() ? 1e-3 : limits_.unfelt;
+    for (double unfelt = limits_.unfelt; unfelt <= most_unfelt; unfelt *= 100) {
+      for (int64_t i = 0; i < n_; ++i) {
+        felt[i] = magnitude(found.v[i]) < unfelt * largest * found.scale[i] ? V(0) : found.v[i];
+        levels[i] = direction_of(felt[i]);
+      }
+      if (!is_null(levels, limits_.epsilon) || !is_null(felt, std::max(found.error, limits_.right))) continue;
+      std::ranges::copy(felt, found.v.data());
+      core::axpy(n_, V(largest_of(n_, felt.data())), levels.data(), 1, found.v.data(), 1);
+      return;
+    }
   }
 
   // Makes the v that feels most what x has beside its held part.
