@@ -619,6 +619,20 @@ TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
   EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
   b[7] += 1;
   EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
+
+  // Some equations are missing, so that a search may end anywhere, and no combination of the others feels this load.
+  typed_matrix<float> rates(11, 11);
+  rates.rows[0] = {{2, 0.907885373F}, {3, 1}};
+  rates.rows[1] = {{2, 0.907885373F}, {3, 1}, {5, 1}};
+  rates.rows[2] = {{0, 1}};
+  rates.rows[4] = {{6, 1}, {7, 1}};
+  rates.rows[5] = {{7, 1}};
+  rates.rows[9] = {{4, -1}};
+  rates.rows[10] = {{6, -1}, {8, 0.2F}};
+  const std::vector<float> load{1, 0.9971F, 0, 0, 0, 1, 0, 0, 0, 0, 0};
+  door<float, std::int64_t> reactions(rates);
+  const bool succeeds = reactions.solve(load, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) == 0;
+  EXPECT_TRUE(!succeeds || close(rates.times(reactions.x), load, 0.3F));
 }
 
 // A current into conductances without a ground: four nodes in a row, whose conductances differ so much that rounding hides the
