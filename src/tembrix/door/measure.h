@@ -23,6 +23,9 @@
 // in op(A) x bears v' b; if b may be hidden, a 300th of the first is too much. And if much of b is, the factor must make x of
 // op(A) x again, as one v may not feel every free part.
 //
+// An x that leaves half of b in some row would do for any b. It is right only in single precision, where callers get it rounded,
+// and only if op(A) x explains the v' b of a v that feels b.
+//
 // An epsilon of the largest share of v may be an error. In a closed box, v has a share in each pressure but none in the velocities:
 // what is left of it there mustn't make forces on the flow look like a source.
 //

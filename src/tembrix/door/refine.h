@@ -196,8 +196,6 @@ class refinement {
     };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
     const balance first = weigh_along(null_vector_at(0), x);
-    // An x that leaves half of b would do for any b. But in single precision, callers may get one that is right to the last bit.
-    // Only a v that feels b can tell.
     if (first.leaves_half) {
       found.is_rough = first.is_rough();
       if (limits_.is_double() || !first.is_felt() || !first.is_explained()) return true;
