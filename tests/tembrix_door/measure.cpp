@@ -570,6 +570,42 @@ TEST(Measure, SolvesFlowsRoundALoop) {
   }
 }
 
+// A truss bridge on two rollers may slide, which its weight doesn't feel.
+TEST(Measure, AcceptsTheWeightOfABridgeThatMaySlide) {
+  for (const int panels : {6, 9, 12}) {
+    for (const float length : {2000.F, 3000.F, 4500.F}) {
+      const int joints = 2 * panels + 2;
+      typed_matrix<float> bridge(-2, 2 * joints);
+      const auto join = [&](int from, int to, double area) {
+        const double along = (to / 2 - from / 2) * length, up = (to % 2 - from % 2) * 1.2 * length,
+                     size = std::hypot(along, up),
+                     part[] = {along / size, up / size, -along / size, -up / size};
+        const int at[] = {2 * from, 2 * from + 1, 2 * to, 2 * to + 1};
+        for (int i = 0; i < 4; ++i)
+          for (int j = i; j < 4; ++j)
+            bridge.rows[at[i]][at[j]] += static_cast<float>(210000 * area / size * part[i] * part[j]);
+      };
+      for (int i = 0; i <= panels; ++i) {
+        join(2 * i, 2 * i + 1, 1000);
+        if (i == panels) break;
+        join(2 * i, 2 * i + 2, 2000);
+        join(2 * i + 1, 2 * i + 3, 2000);
+        join(2 * i + (i + 1) % 2, 2 * i + 2 + i % 2, 1000);
+      }
+      std::vector<float> weight(2 * joints), wind(2 * joints);
+      for (int i = 0; i < joints; ++i) weight[2 * i + 1] = -1000, wind[2 * i] = 100;
+      for (const int roller : {1, 4 * panels + 1}) {
+        bridge.rows[roller][roller] *= 1e4F;
+        weight[roller] = 0;
+      }
+      SCOPED_TRACE(testing::Message() << panels << " panels of " << length);
+      door<float, std::int64_t> d(bridge);
+      EXPECT_EQ(d.solve(weight, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+      EXPECT_EQ(d.solve(wind), OZR_TEMBRIX_NOT_ACCURATE);
+    }
+  }
+}
+
 // Something drifts round a ring, and more is added than taken away. An x that is large enough explains that but for rounding, which is
 // more than all that was added.
 TEST(Measure, RefusesWhatRoundingLeavesOfAllThatDrifts) {

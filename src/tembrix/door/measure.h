@@ -26,8 +26,10 @@
 // An x that leaves half of b in some row would do for any b. It is right only in single precision, where callers get it rounded,
 // and only if op(A) x explains the v' b of a v that feels b.
 //
-// An epsilon of the largest share of v may be an error. In a closed box, v has a share in each pressure but none in the velocities:
-// what is left of it there mustn't make forces on the flow look like a source.
+// v has errors, too. In a closed box, it has a share in each pressure but none in the velocities, and a bridge on rollers may slide,
+// which its weight doesn't feel: what is left of v there mustn't make the forces look off balance. An epsilon of the largest share may
+// be such an error, and the softer the held part is, the more rounding of A's elements moves v. As v' b = v' op(A) x, that changes
+// v' b by no more than errors in op(A) make of the right side, where x has no loose part.
 //
 // Rounding is seldom as large as it may be, so it excuses less where v' b is far more than errors in b's elements. And errors in
 // the elements of A add up only where these are equal: others were rounded at random (element_errors.h).
@@ -131,7 +133,9 @@ struct balance {
   double hidden;      // what rounding may hide of the largest b, as a part of it, in rows of size 1
   bool leaves_half;   // whether x, as callers get it, leaves half of that: it would do for any b
 
-  bool leaves_nothing() const { return std::min(load, left) <= nothing + random; }
+  // Errors in v may make v' b larger, but op(A) x explains these.
+  double off_balance() const { return std::min(load, left); }
+  bool leaves_nothing() const { return off_balance() <= nothing + random; }
   // Whether v' b is more than errors in v.
   bool is_felt() const { return load > inexact; }
   // Whether x leaves most of v' b, and this is far more than errors in b's elements and no tiny part of rounding.
@@ -172,6 +176,7 @@ struct balance {
 // v' op(A) = 0, or as near to that as the factor gets.
 template <class V>
 struct null_vector {
+  static constexpr double felt = 1e-4;  // beside the largest share, in rows of size 1: no error in v
   workspace<V> v;
   workspace<double> scale;  // makes rows of size 1, whatever the units of the unknowns
   workspace<double> reach;  // |v|' |op(A)|, so that only unknowns count that v feels
@@ -226,7 +231,6 @@ struct null_vector {
   // Where op(A) holds nothing along v, the factor leaves to some row what rounding in all of them adds up to: the end of a free
   // beam bears all that turns it. So this raises the terms of the rows that v feels to what they may have to bear.
   void raise(double* terms, const solution_limits& limits) const {
-    constexpr double felt = 1e-4;  // beside the largest share, in rows of size 1
     if (error > in_double_precision.right) return;
     const double largest = largest_share();
     long double squares = 0;

@@ -184,9 +184,15 @@ class refinement {
     found.is_rough = false;
     const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
+    const V* steady = x;  // without its loose part, once that is known
     const auto weigh_along = [&](const null_vector<V>& asked, const V* x) {
       balance along = asked.weigh(b, r.data(), terms.data(), limits_);
-      if (along.left <= along.load / 2) along.rounding = likely_rounding(asked.v.data(), x, along);
+      // Where errors in v may make all of v' b, it takes a closer look at them.
+      const double most_inexact = along.inexact / limits_.epsilon * asked.felt;
+      if (along.is_felt() && along.load <= most_inexact)
+        along.inexact = std::clamp(likely_rounding(asked.v.data(), steady), along.inexact, most_inexact);
+      if (along.left <= along.load / 2)
+        along.rounding = std::clamp(likely_rounding(asked.v.data(), x), along.least, along.rounding);
       return along;
     };
     const auto weigh = [&](const V* x, size_t count) {
@@ -212,6 +218,7 @@ class refinement {
              (first.hidden > limits_.right && weigh(x, asked_together).leaves_load(1)) ||
              (first.hides_much() && is_lost(x));
     }
+    steady = held.data();
     const balance whole = weigh(x, asked_together);
     found.is_rough = whole.is_rough();
     // By chance, b may hardly show along these v, but it does along the one that feels most what is loose in x.
@@ -221,19 +228,19 @@ class refinement {
     const balance rest = weigh(held.data(), asked_together), unmoved = weigh_along(against, held.data());
     // The further b is off balance, the less of it may be hidden. And rounding mustn't bear most of it. A v found in single precision
     // may also feel a soft frame that b bends, but there the held part bears its share.
-    const bool hides_too_much =
-        whole.hidden > limits_.lost ||
-        (whole.is_felt() && whole.hidden * whole.load > 1e-5 * whole.loads(limits_)) ||
-        (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
+    const bool hides_too_much = whole.hidden > limits_.lost ||
+                                (rest.off_balance() > rest.inexact &&
+                                 whole.hidden * rest.off_balance() > 1e-5 * rest.loads(limits_)) ||
+                                (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
     // With 1, as above, more right answers would be refused.
     return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
   }
 
   // What rounding makes of v' op(A) x.
-  double likely_rounding(const V* v, const V* x, const balance& along) const {
+  double likely_rounding(const V* v, const V* x) const {
     const workspace<V> sums = needed<V>(sums_of_errors, V(0));
     matrix_.add_errors(op_, v, x, sums.data());
-    return std::clamp(limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1), along.least, along.rounding);
+    return limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1);
   }
 
   const null_vector<V>& null_vector_at(size_t which) const {
@@ -283,38 +290,20 @@ class refinement {
       go_on(4);
       go_on(1);
     } while (--rounds > 0 && error > rounding && error < std::min(small, before / 2));
-    add_levels(found, transposed);
+    // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
+    // their directions stay, while held parts keep only rounding. These are a v of free trusses, too, which feels nothing that turns
+    // them, so they are added.
+    const workspace<V> levels = needed<V>(n_);
+    const double unfelt = limits_.unfelt * found.largest_share();
+    for (int64_t i = 0; i < n_; ++i)
+      levels[i] = magnitude(v[i]) < unfelt * scale[i] ? V(0) : direction_of(v[i]);
+    transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
+    if (look(n_, zeros.data(), levels.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
+      core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
     matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
-  }
-
-  // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
-  // their directions stay, while held parts keep only rounding. These are a v of free trusses, too, which feels nothing that turns
-  // them, so they are added.
-  //
-  // The softer a held part is, the more rounding it keeps, as where water flows round with little friction. So ever larger shares
-  // are cut off, until the others have levels, if they are a v. In single precision that would take free parts, too.
-  void add_levels(null_vector<V>& found, const even_system<V>& transposed) const {
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), felt = needed<V>(n_),
-                       levels = needed<V>(n_);
-    const workspace<double> terms = needed<double>(n_);
-    const auto is_null = [&](const workspace<V>& shares, double most_error) {
-      transposed.subtract(zeros.data(), shares.data(), r.data(), terms.data());
-      return look(n_, zeros.data(), shares.data(), r.data(), terms.data(), limits_).error <= most_error;
-    };
-    const double largest = found.largest_share(), most_unfelt = limits_.is_double() ? 1e-3 : limits_.unfelt;
-    for (double unfelt = limits_.unfelt; unfelt <= most_unfelt; unfelt *= 100) {
-      for (int64_t i = 0; i < n_; ++i) {
-        felt[i] = magnitude(found.v[i]) < unfelt * largest * found.scale[i] ? V(0) : found.v[i];
-        levels[i] = direction_of(felt[i]);
-      }
-      if (!is_null(levels, limits_.epsilon) || !is_null(felt, std::max(found.error, limits_.right))) continue;
-      std::ranges::copy(felt, found.v.data());
-      core::axpy(n_, V(largest_of(n_, felt.data())), levels.data(), 1, found.v.data(), 1);
-      return;
-    }
   }
 
   // Makes the v that feels most what x has beside its held part.
