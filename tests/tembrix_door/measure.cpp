@@ -656,19 +656,29 @@ TEST(Measure, SucceedsOnlyWithAnXOfUseInSinglePrecision) {
   b[7] += 1;
   EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
 
-  // Some equations are missing, so that a search may end anywhere, and no combination of the others feels this load.
-  typed_matrix<float> rates(11, 11);
-  rates.rows[0] = {{2, 0.907885373F}, {3, 1}};
-  rates.rows[1] = {{2, 0.907885373F}, {3, 1}, {5, 1}};
-  rates.rows[2] = {{0, 1}};
-  rates.rows[4] = {{6, 1}, {7, 1}};
-  rates.rows[5] = {{7, 1}};
-  rates.rows[9] = {{4, -1}};
-  rates.rows[10] = {{6, -1}, {8, 0.2F}};
-  const std::vector<float> load{1, 0.9971F, 0, 0, 0, 1, 0, 0, 0, 0, 0};
-  door<float, std::int64_t> reactions(rates);
-  const bool succeeds = reactions.solve(load, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) == 0;
-  EXPECT_TRUE(!succeeds || close(rates.times(reactions.x), load, 0.3F));
+  // Some reactions depend on others. A search for rates that explain this load ends at huge ones, and no null vector feels it.
+  typed_matrix<float> reactions(11, 15);
+  reactions.rows = {{{8, -1}},
+                    {{8, -1}},
+                    {{8, 0.2F}},
+                    {{1, 0.01F}, {14, -0.01F}},
+                    {{7, 1}},
+                    {{8, -1}},
+                    {{8, 2}},
+                    {{7, -0.9F}},
+                    {{4, 1}, {5, 1}, {7, -1}},
+                    {{1, -0.01F}, {12, -1}, {14, 1}},
+                    {{9, -0.5F}},
+                    {{9, 0.3F}, {12, -2}, {14, 2.3F}},
+                    {},
+                    {{2, -0.9F}, {12, 1}},
+                    {{9, 0.9F}, {10, 0.9F}, {11, 0.9F}, {14, -0.9F}}};
+  std::vector<float> load(15);
+  load[1] = -0.01F, load[12] = -1, load[14] = 1;
+  door<float, std::int64_t> rates(reactions);
+  rates.control[OZR_TEMBRIX_OPERATION] = 2;
+  const bool succeeds = rates.solve(load, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE) == 0;
+  EXPECT_TRUE(!succeeds || close(reactions.times(rates.x, 2), load, 0.3F));
 }
 
 // A current into conductances without a ground: four nodes in a row, whose conductances differ so much that rounding hides the
