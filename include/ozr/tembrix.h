@@ -23,15 +23,12 @@
    (3e-4) of it. Sizes r and c have |a(i, j)| <= r(i) c(j), closely somewhere in each row and column, so that
    units of measure don't matter. A factor may thus belong to another matrix, so the solver judges each column.
    Its x is right when each |b - op(A) x|(i) is at most 1000 machine epsilons (single 100) of (|b| + |op(A)| |x|)(i),
-   or of 1e-11 (single 1e-12) of the largest of these, where rows are compared by their sizes |op(A)| 1; and when
-   that leaves less than half of b, unless it is plainly no more than rounding in a large x. Besides, where a combination
-   of the rows of op(A) is 0, that of b must be 0, too, but for rounding errors and 1e-7 (single a 300th) of its terms; in
-   double precision an equation there may be left with what rounding in all of them adds up to. So a singular system gives
-   its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE. A long, soft body without supports may count as held,
-   though, as rounding of a's elements can be stiffer than the body: from some 10,000 unknowns on (single 100). For
-   the same reason, moments that balance on it may be refused, in single precision even on a few slender beams.
-   Above 100 epsilons, or where x plainly leaves some of b, the solver refines while that halves the figure; a Krylov
-   method goes on for columns that aren't right yet. Single precision is judged and mended in double, with the same factor.
+   or of 1e-12 of the largest of these, where rows are compared by their sizes |op(A)| 1. Besides, where a combination
+   of the rows of op(A) is 0, that of b must be 0, too, but for 1e-7 (single 1e-4) of the magnitudes it adds up, and x
+   must leave less than a tenth of b. So a singular system gives its solution if it has one, and else
+   OZR_TEMBRIX_NOT_ACCURATE, unless rounding of a's elements made it regular. Above 100 epsilons the solver refines
+   while that halves the figure; a Krylov method goes on for columns that aren't right yet. Single precision is judged
+   and mended in double, with the same factor.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H

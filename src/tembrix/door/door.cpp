@@ -10,7 +10,6 @@
 #include "common/tembrix/builds.h"
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/door_call.h"
-#include "src/tembrix/door/element_errors.h"
 #include "src/tembrix/door/fused_state.h"
 #include "src/tembrix/door/out_of_core_road.h"
 #include "src/tembrix/door/refine.h"
@@ -139,15 +138,10 @@ class solver_of final : public solver<Int> {
                               auto* sizes) {
       problem_.matrix(kept).residual(problem_.by_length, matrix_operation(op), columns, b, x, r, sizes);
     };
-    const auto add_errors = [&](int64_t op, const auto* v, const auto* x, auto* sums) {
-      const workspace<double> rows = needed<double>(problem_.order(), 0);
-      door::add_errors(problem_.matrix(kept), matrix_operation(op), v, x, rows.data(), sums);
-    };
     const auto correction = [&](int64_t op, int64_t columns, const T* r, T* d) {
       solve_once(kept, {columns, r, d, op});
     };
-    return refine(problem_.order(), request, call.control, residual, add_errors, correction, kept.left_null,
-                  figures);
+    return refine(problem_.order(), request, call.control, residual, correction, kept.left_null, figures);
   }
 
   problem<T, Int> problem_;

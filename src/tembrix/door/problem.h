@@ -3,8 +3,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
-#include <vector>
 
 #include "common/element.h"
 #include "common/tembrix/factor_form.h"
@@ -25,9 +25,9 @@ struct pivot_words {
 template <class T>
 inline constexpr real_of<T> rounding_left = sizeof(real_of<T>) == sizeof(double) ? 1e-13 : 1e-6;
 
-// For each operation of the control array, as many as solves have asked for.
+// For each operation of the control array, once a solve has asked.
 template <class T>
-using null_vectors = std::array<std::vector<null_vector<in_double<T>>>, 3>;
+using null_vectors = std::array<std::optional<null_vector<in_double<T>>>, 3>;
 
 // What a handle keeps for one factor number.
 template <class T, class Int>

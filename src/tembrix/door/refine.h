@@ -1,9 +1,10 @@
-// Mends the solutions of the front doors until they are right, as measure.h has it, or until nothing helps.
+// Mends the solutions of the front doors until they are right, as measure.h has it, or until nothing helps: by
+// refinement, and where that doesn't do, by a search.
 //
-// What the second rule asks with is found by the factor, too, which belongs to some M near op(A). A step of refinement of
-// op(A) y = 0 leaves (1 - M^-1 op(A)) y: next to nothing of what op(A) holds, and all that it doesn't feel. From random numbers
-// such steps lead to the v of the transposed system. And as rounding may make any multiple of what nothing holds, M^-1 of
-// op(A) x and its rounding errors differs from x by such a part.
+// The factor, which belongs to some M near op(A), also finds v and the loose part of x. A step of refinement of
+// op(A) y = 0 leaves (1 - M^-1 op(A)) y: all that op(A) takes to nothing, and little of the rest. A few such steps make
+// the loose part of x from x, and v from random numbers, with the adjoint of op(A). Where next to nothing is left of
+// v, op(A) is regular, and the first rule is enough.
 #pragma once
 
 #include <algorithm>
@@ -11,12 +12,10 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <type_traits>
-#include <utility>
-#include <vector>
 
 #include "src/tembrix/door/call_report.h"
-#include "src/tembrix/door/element_errors.h"
 #include "src/tembrix/door/in_core_road.h"
 #include "src/tembrix/door/matrix_copy.h"
 #include "src/tembrix/door/measure.h"
@@ -28,7 +27,7 @@ template <class V>
 class refinement {
  public:
   refinement(const factored_matrix<V>& matrix, int64_t op, const solution_limits& limits,
-             std::vector<null_vector<V>>& known)
+             std::optional<null_vector<V>>& known)
       : matrix_(matrix), op_(op), n_(matrix.order), limits_(limits), known_(known) {}
 
   // Makes so many steps of refinement, then what else the columns need, and adds what there is to tell. Answers
@@ -39,15 +38,11 @@ class refinement {
     int64_t further = 0;
     for (int64_t j = 0; j < columns; ++j, b += n_, x += n_) {
       int64_t steps = 0;
-      if (!limits_.is_right(found[j])) steps = search(b, x, found[j]);
-      bool refused = limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x, found[j]);
-      if (refused && found[j].is_rough) {
-        steps += refine_columns(1, 2, b, x, &found[j]);
-        refused = limits_.is_right(found[j]) && hides_b(b, x, found[j]);
-      }
-      figures.hides_b |= refused;
-      figures.backward_error = std::max(figures.backward_error, found[j].error);
+      if (!limits_.is_right(found[j])) steps = solve_balanced_part(b, x, found[j]);
+      if (!limits_.is_right(found[j])) steps += search(b, x, found[j]);
       further = std::max(further, steps);
+      if (limits_.is_right(found[j]) && found[j].hides_b && hides_b(b, x)) figures.hides_b = true;
+      figures.backward_error = std::max(figures.backward_error, found[j].error);
     }
     return refined + further;
   }
@@ -66,15 +61,13 @@ class refinement {
     };
     judge_all();
     const auto is_in_doubt = [&](const verdict& x) { return limits_.is_right(x) && x.hides_b; };
-    if (known_.empty() && std::any_of(found, found + columns, is_in_doubt))
-      known_.push_back(find_null_vector()), judge_all();
+    if (!known_ && std::any_of(found, found + columns, is_in_doubt)) known_ = find_null_vector(), judge_all();
 
-    const auto goes_on = [&](const verdict& x) { return x.is_rough || x.error > limits_.well_solved(); };
     // The columns that need it, one behind the other.
     const workspace<int64_t> open = needed<int64_t>(columns);
     int64_t count = 0, steps = 0;
     for (int64_t j = 0; j < columns; ++j)
-      if (asked_steps > 0 || goes_on(found[j])) open[count++] = j;
+      if (asked_steps > 0 || found[j].error > limits_.well_solved() || found[j].hides_b) open[count++] = j;
     if (count == 0) return 0;
     const workspace<V> given = needed<V>(n_ * count), trial = needed<V>(n_ * count),
                        d = needed<V>(n_ * count);
@@ -90,10 +83,11 @@ class refinement {
       halves = false;
       for_each_column(count, n_, [&](int64_t k) {
         const verdict now = judge(&given[k * n_], &trial[k * n_], &r[k * n_], &terms[k * n_]);
-        if (goes_on(now) && !(now.error < found[open[k]].error / 2)) return;
+        const bool goes_on = now.error > limits_.well_solved();
+        if (goes_on && !(now.error < found[open[k]].error / 2)) return;
         found[open[k]] = now;
         std::copy_n(&trial[k * n_], n_, x + open[k] * n_);
-        if (goes_on(now)) halves = true;
+        if (goes_on) halves = true;
       });
     }
     return steps;
@@ -102,40 +96,62 @@ class refinement {
   // Where a null vector is known, it clears most columns without another product with A.
   verdict judge(const V* b, const V* x, const V* r, const double* terms) const {
     verdict found = look(n_, b, x, r, terms, limits_);
-    if (found.hides_b && !known_.empty()) {
-      const balance along = known_.front().weigh(b, r, terms, limits_);
-      found.hides_b = along.is_in_doubt();
-      found.is_rough = along.is_rough();
-    }
+    if (found.hides_b && known_)
+      found.hides_b = known_->leaves_much(b, r, terms, limits_) ||
+                      known_->is_made_up(b, r, terms, limits_.lost_by_sums(), limits_);
     return found;
   }
 
-  // Mends an x that isn't right by the first rule. Where spreading doesn't help, searches in rows of size 1: from there on as
-  // long as that halves the error, then from 0, as a useless factor may have led far away. Answers the steps.
+  // Where b balances but for rounding, any x leaves that much of it. The factor leaves it in a single row, where it
+  // may be more than rounding. So this solves for what is left of b when each row has given its part. Answers the
+  // steps.
+  int64_t solve_balanced_part(const V* given, V* best, verdict& found) const {
+    const null_vector<V>& null = known_null_vector();
+    if (null.v.size() == 0) return 0;
+    const workspace<V> b = needed<V>(n_), x = needed<V>(n_), r = needed<V>(n_);
+    const workspace<double> terms = needed<double>(n_);
+    std::copy_n(given, n_, b.data());
+    std::copy_n(best, n_, x.data());
+    matrix_.subtract(op_, 1, given, best, r.data(), terms.data());
+    null.balance(b.data(), terms.data());
+    verdict now;
+    const int64_t steps = refine_columns(1, 0, b.data(), x.data(), &now);
+    matrix_.subtract(op_, 1, given, x.data(), r.data(), terms.data());
+    now = look(n_, given, x.data(), r.data(), terms.data(), limits_);
+    if (limits_.is_right(now) && !hides_b(given, x.data())) {
+      found = {now.error, false};
+      std::ranges::copy(x, best);
+    }
+    return steps;
+  }
+
+  // Mends an x that isn't right by the first rule, in rows of size 1: from there on as long as that halves the
+  // error, then from 0, as a useless factor may have led far away. Answers the steps.
   int64_t search(const V* given_b, V* best, verdict& found) const {
-    int64_t steps = spread_surplus(given_b, best, found);
-    if (limits_.is_right(found)) return steps;
-    const even_system<V> even(matrix_, op_, limits_);
+    const even_system<V> even(matrix_, op_);
     const workspace<V> b = even.in_even_rows(given_b), x = needed<V>(n_), r = needed<V>(n_);
     const workspace<double> best_terms = needed<double>(n_), weights = needed<double>(n_);
     even.subtract(b.data(), best, r.data(), best_terms.data());
     found = look(n_, b.data(), best, r.data(), best_terms.data(), limits_);
+    found.hides_b = true;  // A small load may be hidden in rows without any, where look() asks less.
     double left = largest_of(n_, r.data());
+    bool has_none = false;  // Then another start would be in vain.
     const auto is_over = [&](const V* now_r, const double* terms) {
-      verdict now = look(n_, b.data(), x.data(), now_r, terms, limits_);
+      const verdict now = look(n_, b.data(), x.data(), now_r, terms, limits_);
       const double now_left = largest_of(n_, now_r);
       // What is left must halve, too, unless it is rounding: a huge x has a small error, but is no use to callers who
       // go on with it.
       const double rounding = limits_.well_solved() * largest_of(n_, best_terms.data());
-      const bool is_of_use = !(now_left > std::max(left / 2, rounding)),
-                 is_better = is_of_use && now.error < found.error / 2;
-      if (!is_better && now.error > (is_of_use ? limits_.right : limits_.well_solved())) return false;
-      if (!is_better && hides_b(given_b, x.data(), now)) return true;  // The best stays.
-      found = now, left = now_left;
+      const bool halves = now.error < found.error / 2 && !(now_left > std::max(left / 2, rounding));
+      if (!halves && now.error > limits_.well_solved()) return false;
+      const bool is_right = limits_.is_right(now) && !hides_b(given_b, x.data());
+      if (!halves && !is_right) return has_none = true;  // The best stays.
+      found = {now.error, !is_right}, left = now_left;
       std::ranges::copy(x, best);
       std::copy_n(terms, n_, best_terms.data());
-      return limits_.is_right(now);
+      return is_right;
     };
+    int64_t steps = 0;
     for (bool from_zero = !std::isfinite(found.error); !limits_.is_right(found);) {
       const double before = found.error;
       if (from_zero) {
@@ -147,280 +163,75 @@ class refinement {
       }
       steps += krylov_search<V>(even, weights).run(b.data(), x.data(), is_over);
       const bool helped = found.error < before / 2;
-      if (from_zero && !helped) break;
+      if (has_none || (from_zero && !helped)) break;
       from_zero = !helped;
     }
-    found.hides_b = true;  // A small load may be hidden in rows without any, where look() asks less.
     return steps;
   }
 
-  // Where b balances but for rounding, any x leaves that much of it. The factor leaves it in a single row, where it may be more
-  // than rounding, so this spreads it over all rows. Answers the steps, and keeps an x that is right.
-  int64_t spread_surplus(const V* b, V* best, verdict& found) const {
-    const workspace<V> x = needed<V>(n_), r = needed<V>(n_), d = needed<V>(n_);
+  // Asks the second rule.
+  bool hides_b(const V* b, const V* x) const {
+    const null_vector<V>& null = known_null_vector();
+    const workspace<V> r = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    std::copy_n(best, n_, x.data());
-    matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
-    double error = found.error;
-    for (int64_t steps = 1;; ++steps) {
-      null_vector_at(0).take_surplus(r.data(), terms.data());
-      matrix_.solve(op_, 1, r.data(), d.data());
-      std::ranges::transform(x, d, x.data(), std::plus());
-      matrix_.subtract(op_, 1, b, x.data(), r.data(), terms.data());
-      null_vector_at(0).raise(terms.data(), limits_);
-      verdict now = look(n_, b, x.data(), r.data(), terms.data(), limits_);
-      const bool is_right = limits_.is_right(now);
-      if (is_right && !hides_b(b, x.data(), now)) {
-        found = {now.error, false};
-        std::ranges::copy(x, best);
-      }
-      if (is_right || !(now.error < error / 2)) return steps;
-      error = now.error;
-    }
-  }
-
-  // Asks the second rule, and whether x is rough.
-  bool hides_b(const V* b, const V* x, verdict& found) const {
-    found.is_rough = false;
-    const workspace<V> r = needed<V>(n_), held = needed<V>(n_);
-    const workspace<double> terms = needed<double>(n_);
-    const V* steady = x;  // without its loose part, once that is known
-    const auto weigh_along = [&](const null_vector<V>& asked, const V* x) {
-      balance along = asked.weigh(b, r.data(), terms.data(), limits_);
-      // Where errors in v may make all of v' b, it takes a closer look at them.
-      const double most_inexact = along.inexact / limits_.epsilon * asked.felt;
-      if (along.is_felt() && along.load <= most_inexact)
-        along.inexact = std::clamp(likely_rounding(asked.v.data(), steady), along.inexact, most_inexact);
-      if (along.left <= along.load / 2)
-        along.rounding = std::clamp(likely_rounding(asked.v.data(), x), along.least, along.rounding);
-      return along;
-    };
-    const auto weigh = [&](const V* x, size_t count) {
-      balance sum{};
-      for (size_t i = 0; i < count; ++i) sum += weigh_along(null_vector_at(i), x);
-      return sum;
-    };
     matrix_.subtract(op_, 1, b, x, r.data(), terms.data());
-    const balance first = weigh_along(null_vector_at(0), x);
-    if (first.leaves_half) {
-      found.is_rough = first.is_rough();
-      if (limits_.is_double() || !first.is_felt() || !first.is_explained()) return true;
-    }
-    if (!first.is_in_doubt()) return false;
-    // Huge terms elsewhere may have hidden from the first rule what x leaves along v.
-    if (!take_loose_part(x, held.data())) {
-      // One v mostly clears x of this, and the others take long to find.
-      const auto is_borne_by_rounding = [&] {
-        return weigh(x, 1).is_borne_by_rounding(limits_) &&
-               weigh(x, asked_together).is_borne_by_rounding(limits_);
-      };
-      return (first.left > first.load / 2 ? !first.leaves_nothing() : is_borne_by_rounding()) ||
-             (first.hidden > limits_.right && weigh(x, asked_together).leaves_load(1)) ||
-             (first.hides_much() && is_lost(x));
-    }
-    steady = held.data();
-    const balance whole = weigh(x, asked_together);
-    found.is_rough = whole.is_rough();
-    // By chance, b may hardly show along these v, but it does along the one that feels most what is loose in x.
-    const null_vector<V> against = null_vector_against(x, held.data());
-    const bool is_borne_by_rounding = weigh_along(against, x).is_borne_by_rounding(limits_);
-    matrix_.subtract(op_, 1, b, held.data(), r.data(), terms.data());
-    const balance rest = weigh(held.data(), asked_together), unmoved = weigh_along(against, held.data());
-    // The further b is off balance, the less of it may be hidden. And rounding mustn't bear most of it. A v found in single precision
-    // may also feel a soft frame that b bends, but there the held part bears its share.
-    const bool hides_too_much = whole.hidden > limits_.lost ||
-                                (rest.off_balance() > rest.inexact &&
-                                 whole.hidden * rest.off_balance() > 1e-5 * rest.loads(limits_)) ||
-                                (is_borne_by_rounding && unmoved.left > 0.7 * unmoved.load);
-    // With 1, as above, more right answers would be refused.
-    return rest.leaves_nothing() && !rest.leaves_load(10) ? hides_too_much : !whole.is_explained();
+    if (null.leaves_much(b, r.data(), terms.data(), limits_)) return true;
+    if (!null.is_made_up(b, r.data(), terms.data(), limits_.lost_by_sums(), limits_)) return false;
+
+    // Perhaps only terms of the held part are so large. By the first rule, x may leave 1000 epsilons of its terms, and
+    // refinement takes some of the loose part, too, as it did of v.
+    constexpr double margin = 1e5;
+    const workspace<V> zeros = needed<V>(n_, V(0)), loose = needed<V>(n_);
+    std::copy_n(x, n_, loose.data());
+    for (int step = 0; step < most_steps; ++step) take_held_part(op_, loose.data());
+    matrix_.subtract(op_, 1, zeros.data(), loose.data(), r.data(), terms.data());
+    const double rounding = margin * limits_.epsilon / std::min(null.largest, 1.);
+    return null.is_made_up(b, zeros.data(), terms.data(), rounding, limits_);
   }
 
-  // What rounding makes of v' op(A) x.
-  double likely_rounding(const V* v, const V* x) const {
-    const workspace<V> sums = needed<V>(sums_of_errors, V(0));
-    matrix_.add_errors(op_, v, x, sums.data());
-    return limits_.epsilon * core::nrm2(sums.size(), sums.data(), 1);
+  const null_vector<V>& known_null_vector() const {
+    if (!known_) known_ = find_null_vector();
+    return *known_;
   }
 
-  const null_vector<V>& null_vector_at(size_t which) const {
-    while (known_.size() <= which) known_.push_back(find_null_vector());
-    return known_[which];
-  }
-
-  // Finds a v that has a share in every part of the system that nothing holds: refinement of v' op(A) = 0 takes the others.
+  // Finds a v that has a share in every part of the system that nothing holds.
   null_vector<V> find_null_vector() const {
-    null_vector<V> found{needed<V>(n_), needed<double>(n_), needed<double>(n_)};
-    auto& [v, scale, reach, error] = found;
-    if (known_.empty())
-      even_out(scale);
-    else
-      std::ranges::copy(known_.front().scale, scale.data());
+    const even_system<V> even(matrix_, op_);
+    const workspace<double>& sizes = even.sizes();
+    null_vector<V> found{needed<V>(n_), needed<double>(n_)};
+    auto& [v, units, largest] = found;
     uint32_t random = 1;
-    for (V& share : v) {
-      for (size_t i = 0; i < known_.size(); ++i) next_random(random);  // Each v has numbers of its own.
-      const double part = next_random(random);
-      share = (part + std::copysign(1, part)) / 1024;  // None is small, nor makes terms beyond the range.
+    for (int64_t i = 0; i < n_; ++i) {
+      random = random * 1664525 + 1013904223;
+      const double part = random * 0x1p-31 - 1;
+      v[i] = (part + std::copysign(1, part)) / sizes[i];  // None is small.
     }
-    const even_system<V> transposed(matrix_, adjoint(), limits_);
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
-    const workspace<double> terms = needed<double>(n_);
-    // Makes so many steps, fewer if v' op(A) leaves only rounding.
-    const auto go_on = [&](int most_steps) {
-      int steps = 0;
-      krylov_search<V>(transposed, terms).run(zeros.data(), v.data(), [&](const V* left, const double* sums) {
-        if (steps == 0) std::copy_n(sums, n_, terms.data());  // the search weighs rows by what v starts with
-        error = look(n_, zeros.data(), v.data(), left, sums, limits_).error;
-        return steps == most_steps || (steps++ > 0 && error <= limits_.epsilon);
-      });
-    };
-    // A step leaves some epsilons of what is held, but loads there may be as much larger as a penalty, whose root is in the
-    // scale.
-    const auto [least, most] = std::ranges::minmax(scale);
-    const double by_penalties = 2 * std::log(most / least) / -std::log(limits_.well_solved());
-    for (int step = 0; step <= std::min(by_penalties, 24.); ++step) go_on(1);
-    // Four steps, added up so that they leave least, also take the long waves that a factor in single precision hardly feels. But
-    // they take the v of a nearly singular system, too. What is left after one more step is mostly that again. The longer a
-    // system, the more such waves it may have: there it goes on as long as that helps, while what is left is small, but more than
-    // rounding.
-    constexpr double most_rounds = 8, rounding = 1e-6, small = 1e-3;
-    double rounds = std::min(static_cast<double>(n_) * std::sqrt(limits_.epsilon), most_rounds), before = 0;
-    do {
-      before = error;
-      go_on(4);
-      go_on(1);
-    } while (--rounds > 0 && error > rounding && error < std::min(small, before / 2));
-    // In nets, in closed boxes and for heat, v has one level in each free part. Refinement may leave next to nothing of some, but
-    // their directions stay, while held parts keep only rounding. These are a v of free trusses, too, which feels nothing that turns
-    // them, so they are added.
-    const workspace<V> levels = needed<V>(n_);
-    const double unfelt = limits_.unfelt * found.largest_share();
-    for (int64_t i = 0; i < n_; ++i)
-      levels[i] = magnitude(v[i]) < unfelt * scale[i] ? V(0) : direction_of(v[i]);
-    transposed.subtract(zeros.data(), levels.data(), r.data(), terms.data());
-    if (look(n_, zeros.data(), levels.data(), r.data(), terms.data(), limits_).error <= limits_.epsilon)
-      core::axpy(n_, V(largest_of(n_, v.data())), levels.data(), 1, v.data(), 1);
-    matrix_.subtract(adjoint(), 1, zeros.data(), v.data(), r.data(), reach.data());
+    for (int step = 1; step <= most_steps; ++step) {
+      take_held_part(op_ == 0 ? 1 : 0, v.data());
+      largest = 0;  // It stays 0 where v is no number.
+      for (int64_t i = 0; i < n_; ++i) largest = std::max(largest, magnitude(v[i]) * sizes[i]);
+      if (step == 2 && largest > 0 && largest < limits_.hidden) return {};  // All is held.
+    }
+    for (int64_t i = 0; i < n_; ++i) units[i] = largest / sizes[i];
     // The adjoint of the transposed is the conjugate of A.
     if (op_ == 2) std::ranges::transform(v, v.data(), conjugate<V>);
     return found;
   }
 
-  // Makes the v that feels most what x has beside its held part.
-  null_vector<V> null_vector_against(const V* x, const V* held) const {
-    const null_vector<V>& known = known_.front();
-    null_vector<V> made{needed<V>(n_), needed<double>(n_), {}};
-    std::ranges::copy(known.scale, made.scale.data());
-    const workspace<V> loose = needed<V>(n_);
-    const double unit = unit_for(n_, x);
-    for (int64_t i = 0; i < n_; ++i) {
-      const V part = known.reach[i] * (known.reach[i] * ((x[i] - held[i]) * unit));
-      loose[i] = op_ == 2 ? conjugate(part) : part;
-    }
-    matrix_.solve(adjoint(), 1, loose.data(), made.v.data());
-    if (op_ == 2) std::ranges::transform(made.v, made.v.data(), conjugate<V>);
-    return made;
-  }
-
-  // Finds what makes the rows of op(A) of size 1 whatever the units of the equations and of the unknowns.
-  void even_out(const workspace<double>& rows) const {
-    constexpr int rounds = 2;  // Each leaves the square root of what the sizes differ by.
-    const workspace<V> zeros = needed<V>(n_, V(0)), of_rows = needed<V>(n_, V(1)),
-                       of_columns = needed<V>(n_, V(1)), r = needed<V>(n_);
-    const workspace<double> row_sizes = needed<double>(n_), column_sizes = needed<double>(n_);
-    const auto divide = [](V unit, double size) {
-      const double whole = in_range(size) * magnitude(unit);
-      return std::isnormal(whole) ? unit / std::sqrt(whole) : unit;
-    };
-    for (int round = 0; round < rounds; ++round) {
-      matrix_.subtract(op_, 1, zeros.data(), of_columns.data(), r.data(), row_sizes.data());
-      matrix_.subtract(adjoint(), 1, zeros.data(), of_rows.data(), r.data(), column_sizes.data());
-      std::ranges::transform(of_rows, row_sizes, of_rows.data(), divide);
-      std::ranges::transform(of_columns, column_sizes, of_columns.data(), divide);
-    }
-    std::ranges::transform(of_rows, rows.data(), magnitude<V>);
-  }
-
-  // Makes `held` the x without what nothing holds, and answers whether there was any: from op(A) x and rounding errors in its
-  // terms the factor makes an x that differs there in the first digit. In uniform meshes all elements are rounded alike, so the
-  // errors of the first step, which are small, add up along v. The others are random.
-  bool take_loose_part(const V* x, V* held) const {
-    constexpr double first_digit = 0.1, alike = 0.15;
-    constexpr int most_steps = 8, looks = 3;  // Two may see no change by chance.
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_);
+  // Takes from x what op(A) x feels, by a step of refinement of op(A) x = 0.
+  void take_held_part(int64_t op, V* x) const {
+    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), d = needed<V>(n_);
     const workspace<double> terms = needed<double>(n_);
-    const double unit = unit_for(n_, x);
-    const auto dot = [&](const V* one, const V* other) {
-      V sum{};
-      for (int64_t i = 0; i < n_; ++i) {
-        const double felt = known_.front().reach[i] * unit;
-        sum += conjugate(felt * one[i]) * (felt * other[i]);
-      }
-      return sum;
-    };
-    const auto length = [&](const V* vector) { return std::sqrt(magnitude(dot(vector, vector))); };
-    std::vector<workspace<V>> loose;  // of length 1, and orthogonal
-    const auto leave_held = [&](V* vector) {
-      for (const workspace<V>& part : loose)
-        core::axpy(n_, -dot(part.data(), vector), part.data(), 1, vector, 1);
-    };
-    std::copy_n(x, n_, held);
-    uint32_t random = 1;
-    for (int step = 0, unchanged = 0; step < most_steps && unchanged < looks; ++step) {
-      matrix_.subtract(op_, 1, zeros.data(), held, r.data(), terms.data());
-      for (int64_t i = 0; i < n_; ++i) {
-        const V error =
-            step > 0 ? V(limits_.errors * next_random(random)) : alike * direction_of(known_.front().v[i]);
-        r[i] = error * limits_.epsilon * in_range(terms[i]) - r[i];
-      }
-      workspace<V> change = needed<V>(n_);
-      matrix_.solve(op_, 1, r.data(), change.data());
-      core::axpy(n_, V(-1), held, 1, change.data(), 1);
-      leave_held(change.data());
-      const double size = length(change.data());
-      const bool is_held = size <= first_digit * length(held);
-      unchanged = is_held ? unchanged + (step > 0) : 0;
-      if (is_held) continue;
-      core::scal(n_, 1 / size, change.data(), 1);
-      loose.push_back(std::move(change));
-      leave_held(held);
-    }
-    if (loose.empty()) return false;
-    // What a factor in single precision finds loose has errors, which took some of the held part along.
-    const workspace<V> taken = needed<V>(n_), lost = needed<V>(n_);
-    std::transform(held, held + n_, x, taken.data(), std::minus());
-    matrix_.subtract(op_, 1, zeros.data(), taken.data(), r.data(), terms.data());
-    matrix_.solve(op_, 1, r.data(), lost.data());
-    leave_held(lost.data());
-    core::axpy(n_, V(1), lost.data(), 1, held, 1);
-    return true;
+    matrix_.subtract(op, 1, zeros.data(), x, r.data(), terms.data());
+    matrix_.solve(op, 1, r.data(), d.data());
+    std::transform(x, x + n_, d.data(), x, std::plus());
   }
 
-  // Whether the factor makes something else of op(A) x. Where it is useless, v may be so large in one free part that it
-  // doesn't feel the others, and take_loose_part() overlooks what x has of them.
-  bool is_lost(const V* x) const {
-    const workspace<V> zeros = needed<V>(n_, V(0)), r = needed<V>(n_), change = needed<V>(n_);
-    const workspace<double> terms = needed<double>(n_);
-    const auto size = [&](const V* part) {
-      matrix_.subtract(op_, 1, zeros.data(), part, r.data(), terms.data());
-      double largest = 0;
-      for (int64_t i = 0; i < n_; ++i)
-        largest = std::max(largest, known_.front().scale[i] * in_range(terms[i]));
-      return largest;
-    };
-    const double whole = size(x);
-    matrix_.solve(op_, 1, r.data(), change.data());
-    core::axpy(n_, V(1), x, 1, change.data(), 1);
-    return size(change.data()) > whole / 2;
-  }
-
-  int64_t adjoint() const { return op_ == 0 ? 1 : 0; }
-
-  static constexpr size_t asked_together = 3;  // null vectors, where one leaves doubt
+  static constexpr int most_steps = 3;  // of refinement, until only the loose part is left
   const factored_matrix<V>& matrix_;
   const int64_t op_, n_;
   const solution_limits& limits_;
-  std::vector<null_vector<V>>& known_;  // stay with the factor
+  std::optional<null_vector<V>>& known_;  // stays with the factor
 };
 
 // The error word for what can't be measured.
@@ -448,16 +259,13 @@ void correct_in_single(int64_t n, int64_t op, int64_t columns, const in_double<T
 // Makes the steps that the caller asked for, then those that the judge asks for, and counts them in the control array.
 // Answers the error word.
 //   residual(op, columns, b, x, r, terms)   r = b - op(A) x in double precision, and its terms
-//   add_errors(op, v, x, sums)              sums += what errors in the elements of A make of v' op(A) x
 //   correction(op, columns, r, d)           d = op(A)^-1 r in the factor's precision, as well as it can
-template <class T, class Int, class Residual, class Errors, class Correction>
+template <class T, class Int, class Residual, class Correction>
 int refine(int64_t n, const solve_request<T>& request, Int* control, const Residual& residual,
-           const Errors& add_errors, const Correction& correction, null_vectors<T>& known,
-           solution_figures& figures) {
+           const Correction& correction, null_vectors<T>& known, solution_figures& figures) {
   using V = in_double<T>;
   constexpr bool is_single = !std::is_same_v<T, V>;
-  const factored_matrix<V> matrix{n, residual, add_errors,
-                                  [&](int64_t op, int64_t columns, const V* r, V* d) {
+  const factored_matrix<V> matrix{n, residual, [&](int64_t op, int64_t columns, const V* r, V* d) {
                                     if constexpr (is_single)
                                       correct_in_single<T>(n, op, columns, r, d, correction);
                                     else

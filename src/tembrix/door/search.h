@@ -24,8 +24,6 @@ struct factored_matrix {
   int64_t order;
   // r = b - op(A) x, and the sums of its terms' magnitudes, |b| + |op(A)| |x|
   std::function<void(int64_t op, int64_t columns, const V* b, const V* x, V* r, double* terms)> subtract;
-  // sums += what errors in the elements of A make of v' op(A) x, as element_errors.h has it
-  std::function<void(int64_t op, const V* v, const V* x, V* sums)> add_errors;
   // d = op(A)^-1 r, as well as the factor can
   std::function<void(int64_t op, int64_t columns, const V* r, V* d)> solve;
 };
@@ -35,8 +33,8 @@ struct factored_matrix {
 template <class V>
 class even_system {
  public:
-  even_system(const factored_matrix<V>& matrix, int64_t op, const solution_limits& limits)
-      : matrix_(matrix), op_(op), limits_(limits), sizes_(needed<double>(order())) {
+  even_system(const factored_matrix<V>& matrix, int64_t op)
+      : matrix_(matrix), op_(op), sizes_(needed<double>(order())) {
     const workspace<V> ones = needed<V>(order(), V(1)), r = needed<V>(order(), V(0));
     matrix_.subtract(op_, 1, r.data(), ones.data(), r.data(), sizes_.data());
     constexpr uint64_t exponent = uint64_t{0x7ff} << 52;
@@ -47,14 +45,16 @@ class even_system {
   }
 
   int64_t order() const { return matrix_.order; }
+  const workspace<double>& sizes() const { return sizes_; }
 
-  // Raises terms that are nothing beside the largest.
+  // Raises terms that are nothing beside the largest: they may be all rounding, as where a load doesn't reach.
   void subtract(const V* b, const V* x, V* r, double* terms) const {
+    constexpr double nothing = 1e-12;
     matrix_.subtract(op_, 1, in_given_rows(b).data(), x, r, terms);
     std::transform(r, r + order(), sizes_.data(), r, std::divides());
     std::transform(terms, terms + order(), sizes_.data(), terms,
                    [](double sum, double size) { return in_range(sum) / size; });
-    const double least = limits_.unfelt * in_range(largest_of(order(), terms));
+    const double least = nothing * in_range(largest_of(order(), terms));
     std::for_each(terms, terms + order(), [=](double& sum) { sum = std::max(sum, least); });
   }
   void solve(const V* r, V* d) const { matrix_.solve(op_, 1, in_given_rows(r).data(), d); }
@@ -74,7 +74,6 @@ class even_system {
 
   const factored_matrix<V>& matrix_;
   const int64_t op_;
-  const solution_limits& limits_;
   const workspace<double> sizes_;
 };
 
@@ -83,7 +82,7 @@ class even_system {
 template <class V>
 class krylov_search {
  public:
-  // What is left of b counts beside the weight of its row. The weights are first read when is_over() has seen the start.
+  // What is left of b counts beside the weight of its row.
   krylov_search(const even_system<V>& system, const workspace<double>& weights)
       : system_(system), n_(system.order()), weights_(weights) {}
 

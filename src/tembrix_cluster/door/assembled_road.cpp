@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "common/tembrix/builds.h"
-#include "src/tembrix/door/element_errors.h"
 #include "src/tembrix_cluster/assembled/steps.h"
 #include "src/tembrix_cluster/distribution.h"
 
@@ -135,12 +134,6 @@ class assembled_road final : public cluster_road<T, Int> {
                 const in_double<T>* x, in_double<T>* r, double* sizes) override {
     if (problem_)
       problem_->matrix(factors_[number - 1]).residual(problem_->by_length, op, columns, b, x, r, sizes);
-  }
-  void add_errors(const communicator&, Int number, ozr::operation op, const in_double<T>* v,
-                  const in_double<T>* x, in_double<T>* sums) override {
-    if (!problem_) return;
-    const workspace<double> rows = needed<double>(problem_->order(), 0);
-    door::add_errors(problem_->matrix(factors_[number - 1]), op, v, x, rows.data(), sums);
   }
 
   factor_shape<Int> shape() const override { return problem_->structure.shape(); }

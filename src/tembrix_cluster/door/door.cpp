@@ -224,15 +224,12 @@ class cluster_solver_of final : public cluster_solver<Int> {
 
   int refine_together(const door_call<Int>& call, const solve_request<T>& request,
                       solution_figures& figures) {
-    enum : int64_t { find_residual, find_errors, find_correction };
+    enum : int64_t { find_residual, find_correction };
     const Int asked = call.control[control::refinement_limit];
     if (asked > 0 && road_->refine(ranks_, call.factor_number, request, asked))
       call.control[control::refinement_steps] = asked;
     const auto residual = [&](int64_t op, int64_t columns, auto... arrays) {
       road_->residual(ranks_, call.factor_number, matrix_operation(op), columns, arrays...);
-    };
-    const auto add_errors = [&](int64_t op, auto... arrays) {
-      road_->add_errors(ranks_, call.factor_number, matrix_operation(op), arrays...);
     };
     const auto correction = [&](int64_t op, int64_t columns, const T* r, T* d) {
       road_->solve(ranks_, call.factor_number, {columns, r, d, op});
@@ -243,16 +240,14 @@ class cluster_solver_of final : public cluster_solver<Int> {
           [&](int64_t op, int64_t columns, auto... arrays) {
             ask(find_residual, op, columns), residual(op, columns, arrays...);
           },
-          [&](int64_t op, auto... arrays) { ask(find_errors, op, 0), add_errors(op, arrays...); },
           [&](int64_t op, int64_t columns, auto... arrays) {
             ask(find_correction, op, columns), correction(op, columns, arrays...);
           },
           factors_[call.factor_number - 1]->left_null, figures);
     };
     const int error = led_by_root(ranks_, lead, [&](int64_t task, int64_t op, int64_t columns) {
-      if (task == find_residual) residual(op, columns, nullptr, nullptr, nullptr, nullptr);
-      if (task == find_errors) add_errors(op, nullptr, nullptr, nullptr);
-      if (task == find_correction) correction(op, columns, nullptr, nullptr);
+      task == find_residual ? residual(op, columns, nullptr, nullptr, nullptr, nullptr)
+                            : correction(op, columns, nullptr, nullptr);
     });
     ranks_.broadcast(&call.control[control::refinement_steps], 1);
     return error;

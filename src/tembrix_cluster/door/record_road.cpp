@@ -12,7 +12,6 @@
 #include "common/core/panel_store.h"
 #include "common/core/tuning.h"
 #include "common/tembrix/builds.h"
-#include "src/tembrix/door/element_errors.h"
 #include "src/tembrix/door/line_sizes.h"
 #include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/rows.h"
@@ -110,25 +109,6 @@ class record_road final : public cluster_road<T, Int> {
       ranks.sum_to(0, rest, n);
       ranks.sum_to(0, size, n);
     }
-  }
-
-  void add_errors(const communicator& ranks, Int number, ozr::operation op, const in_double<T>* v,
-                  const in_double<T>* x, in_double<T>* sums) override {
-    using wide = in_double<T>;
-    const int64_t n = chosen_.n;
-    const bool leads = ranks.is_root();
-    workspace<wide> whole_v, whole_x, part;
-    workspace<double> rows;
-    together(ranks, [&] {
-      whole_v = needed<wide>(n), whole_x = needed<wide>(n), rows = needed<double>(n, 0);
-      part = needed<wide>(leads ? 0 : sums_of_errors, wide(0));
-    });
-    if (leads) std::copy_n(v, n, whole_v.data()), std::copy_n(x, n, whole_x.data());
-    ranks.broadcast(whole_v.data(), n);
-    ranks.broadcast(whole_x.data(), n);
-    wide* const own = leads ? sums : part.data();
-    door::add_errors(own_rows(number), op, whole_v.data(), whole_x.data(), rows.data(), own);
-    ranks.sum_to(0, own, sums_of_errors);
   }
 
  private:

@@ -53,9 +53,6 @@ struct cluster_road {
   // What the measure needs, as sparse_matrix::residual has it, in double precision.
   virtual void residual(const communicator& ranks, Int number, ozr::operation op, int64_t columns,
                         const in_double<T>* b, const in_double<T>* x, in_double<T>* r, double* sizes) = 0;
-  // The same for add_errors() of a sparse_matrix.
-  virtual void add_errors(const communicator& ranks, Int number, ozr::operation op, const in_double<T>* v,
-                          const in_double<T>* x, in_double<T>* sums) = 0;
 
   // Makes so many steps of refinement, if the road has a way of its own; else it answers false.
   virtual bool refine(const communicator&, Int /*number*/, const solve_request<T>&, Int /*steps*/) {
