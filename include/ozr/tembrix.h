@@ -25,10 +25,10 @@
    Its x is right when each |b - op(A) x|(i) is at most 1000 machine epsilons (single 100) of (|b| + |op(A)| |x|)(i),
    or of 1e-12 of the largest of these, where rows are compared by their sizes |op(A)| 1. Besides, where a combination
    of the rows of op(A) is 0, that of b must be 0, too, but for 1e-7 (single 1e-4) of the magnitudes it adds up, and x
-   must leave less than a tenth of b. So a singular system gives its solution if it has one, and else
-   OZR_TEMBRIX_NOT_ACCURATE, unless rounding of a's elements made it regular. Above 100 epsilons the solver refines
-   while that halves the figure; a Krylov method goes on for columns that aren't right yet. Single precision is judged
-   and mended in double, with the same factor.
+   must leave no more than a tenth of b, nor be so large that rounding in its terms may hide b. So a singular system
+   gives its solution if it has one, and else OZR_TEMBRIX_NOT_ACCURATE, unless rounding of a's elements made it regular.
+   Above 100 epsilons the solver refines while that halves the figure; a Krylov method goes on for columns that aren't
+   right yet. Single precision is judged and mended in double, with the same factor.
    Stages, partial solves and Schur blocks can't be measured: they aren't refined, and come with
    OZR_TEMBRIX_NOT_ACCURATE when a pivot was replaced. */
 #ifndef OZR_TEMBRIX_H
