@@ -13,22 +13,29 @@ namespace ozr::tembrix {
 
 struct failure {
   int error;  // of ozr/tembrix.h
+  // What is wrong with the call, if that is known. It may show the numbers as %lld.
+  const char* reason = nullptr;
+  int64_t number = 0, other = 0;
 };
 
 inline void fail_unless(bool holds, int error) {
   if (!holds) throw failure{error};
 }
 
-// What body() answers, or the error with which it ends.
+// The failure with which body() ends, or one without a reason for the error that it answers.
+template <class Body>
+failure failure_of(const Body& body) noexcept {
+  try {
+    return {body()};
+  } catch (const failure& failed) {
+    return failed;
+  } catch (const std::exception&) {  // from needed() or a container
+    return {OZR_TEMBRIX_NO_MEMORY};
+  }
+}
 template <class Body>
 int error_of(const Body& body) noexcept {
-  try {
-    return body();
-  } catch (const failure& failed) {
-    return failed.error;
-  } catch (const std::exception&) {  // from needed() or a container
-    return OZR_TEMBRIX_NO_MEMORY;
-  }
+  return failure_of(body).error;
 }
 
 // What the integers of a build can't count, from 1 and with an end behind it, is memory that can't be had.

@@ -236,6 +236,32 @@ TEST(Door, RefusesAWrongCallOfAnyRankAndChangesNothing) {
   });
 }
 
+TEST(Door, TellsOnceWhyACallIsRefused) {
+  const struct {
+    int teller;
+    void (*spoil)(plain_door&, int rank);
+    const char* line;
+  } cases[] = {
+      {0, [](plain_door& d, int) { d.a = {}; }, "Error: a is null\n"},
+      {1, [](plain_door& d, int rank) { d.a.resize(rank > 0 ? 0 : d.a.size()); },
+       "Error on rank 1: a is null\n"},
+      {0, [](plain_door& d, int rank) { d.message_level = rank == 0; },
+       "Error: the ranks' arguments differ\n"},
+  };
+  for (const auto& c : cases) {
+    const ozr_core::captured_output output;
+    on_ranks(3, [&](const communicator& ranks) {
+      plain_door d(ranks, typed_matrix<double>::grid(2, 6, 6), OZR_TEMBRIX_X_BY_ROWS);
+      d.message_level = 1;
+      c.spoil(d, ranks.rank());
+      EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), OZR_TEMBRIX_WRONG_CALL);
+      ranks.barrier();
+      if (ranks.rank() != c.teller) return;
+      EXPECT_EQ(output.text(), c.line);
+    });
+  }
+}
+
 TEST(Door, RefusesCallsOfWhichTheRanksDiffer) {
   constexpr int64_t plain_door::*scalars[] = {&plain_door::factors_kept, &plain_door::factor_number,
                                               &plain_door::type,         &plain_door::n,

@@ -72,12 +72,24 @@ TEST(CallReport, TellsInALineWhyACallIsRefused) {
           << c.reason << ": " << output.text();
     }
   }
-  wide_door indefinite(typed_matrix<double>::grid(2, 3, 2));
-  indefinite.a[0] = -1;
-  indefinite.message_level = 1;
-  const ozr_core::captured_output output;
-  EXPECT_EQ(indefinite.call(OZR_TEMBRIX_ANALYSE_FACTORISE), OZR_TEMBRIX_SINGULAR);
-  EXPECT_TRUE(output.text().ends_with("The matrix isn't positive definite\n")) << output.text();
+  const struct {
+    int type;
+    double element;
+    int error;
+    const char* reason;
+  } matrices[] = {
+      {2, -1, OZR_TEMBRIX_SINGULAR, "The matrix isn't positive definite\n"},
+      {11, not_a_number<double>(), OZR_TEMBRIX_NOT_A_NUMBER, "a has an element that is no number\n"},
+      {11, 0, OZR_TEMBRIX_NOT_ACCURATE, "perhaps the matrix is singular, or nearly so\n"}};
+  for (const auto& m : matrices) {
+    typed_matrix<double> one(m.type, 1);
+    one.set(0, 0, m.element);
+    wide_door d(one);
+    d.message_level = d.control[OZR_TEMBRIX_NAN_TEST] = 1;
+    const ozr_core::captured_output output;
+    EXPECT_EQ(d.solve({1}, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), m.error);
+    EXPECT_TRUE(output.text().ends_with(m.reason)) << output.text();
+  }
 }
 
 }  // namespace

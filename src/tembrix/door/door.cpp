@@ -58,8 +58,8 @@ class solver_of final : public solver<Int> {
   void check(const door_call<Int>& call) const override {
     call.check_against(problem_.chosen);
     call.check_arrays(problem_.chosen, problem_.copy.given_entries());
-    call.require(call.steps().factorise || factors_[call.factor_number - 1].ready,
-                 "factor_number: this one has no factor");
+    require(call.steps().factorise || factors_[call.factor_number - 1].ready,
+            "factor_number: this one has no factor");
   }
 
   int factorise(const door_call<Int>& call) override {
@@ -103,7 +103,9 @@ class solver_of final : public solver<Int> {
   }
 
   matrix_figures figures() const override {
-    return {problem_.copy.given_entries(), problem_.structure.shape(), problem_.chosen.unsymmetric()};
+    const int64_t block = problem_.chosen.block_size;
+    return {problem_.copy.given_entries() * block * block, problem_.structure.shape(),
+            problem_.chosen.unsymmetric()};
   }
 
   int64_t factor_bytes() const override {
@@ -164,7 +166,7 @@ void analyse(pds_handle<Int>& handle, const door_call<Int>& call) {
 
 template <class Int>
 int run(void* slots, const door_call<Int>& call) {
-  call.require(slots, "handle is null");
+  require(slots, "handle is null");
   auto& handle = *static_cast<pds_handle<Int>*>(slots);
   if (call.phase == OZR_TEMBRIX_RELEASE) {
     release(handle);
@@ -176,7 +178,7 @@ int run(void* slots, const door_call<Int>& call) {
   solver<Int>* const held = owner_of<solver<Int>>(handle);
   if (runs.analyse && report) report.analysed(held->figures());
   if (runs.factorise || runs.solve) {
-    call.require(held, "handle: nothing has been analysed for it");
+    require(held, "handle: nothing has been analysed for it");
     held->check(call);
   }
   return run_phases(runs, held, call, report);
@@ -191,7 +193,7 @@ int run(void* slots, const door_call<Int>& call) {
       Int* control, const Int* message_level, void* b, void* x, Int* error) {                             \
     const auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm,  \
                                            nrhs, control, message_level, b, x);                           \
-    const int result = call.explained(error_of([&] { return run(handle, call); }));                       \
+    const int result = call.explained(failure_of([&] { return run(handle, call); }));                     \
     if (error) *error = result;                                                                           \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)

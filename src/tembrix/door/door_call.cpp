@@ -34,27 +34,26 @@ door_call<Int> door_call<Int>::read(const Int* factors_kept, const Int* factor_n
           control,
           std::max<Int>(at(message_level), 0),
           b,
-          x,
-          at(message_level) == 1};
+          x};
 }
 
 template <class Int>
-void door_call<Int>::refuse(const char* reason, int64_t number, int64_t other) const {
-  if (explains) {
-    core::print("Error: ");
-    core::print(reason, static_cast<long long>(number), static_cast<long long>(other));
+int door_call<Int>::explained(const failure& end) const {
+  if (message_level != 1) return end.error;
+  if (end.reason) {
+    core::print(rank == 0 ? "Error: " : "Error on rank %lld: ", static_cast<long long>(rank));
+    core::print(end.reason, static_cast<long long>(end.number), static_cast<long long>(end.other));
     core::print("\n");
   }
-  throw failure{OZR_TEMBRIX_WRONG_CALL};
-}
-
-template <class Int>
-int door_call<Int>::explained(int error) const {
-  if (explains && error == OZR_TEMBRIX_SINGULAR)
+  if (rank != 0) return end.error;
+  if (end.error == OZR_TEMBRIX_SINGULAR)
     core::print(type == OZR_TEMBRIX_REAL_DEFINITE || type == OZR_TEMBRIX_HERMITIAN_DEFINITE
                     ? "The matrix isn't positive definite\n"
                     : "The matrix is singular\n");
-  return error;
+  if (end.error == OZR_TEMBRIX_NOT_ACCURATE)
+    core::print("x may not be accurate: perhaps the matrix is singular, or nearly so\n");
+  if (end.error == OZR_TEMBRIX_NOT_A_NUMBER) core::print("a has an element that is no number\n");
+  return end.error;
 }
 
 template <class Int>

@@ -43,6 +43,14 @@ struct held_arrays {
   bool b = true, x = true, schur_block = true;
 };
 
+// Both end a wrong call. The reason may show the numbers as %lld.
+[[noreturn]] inline void refuse(const char* reason, int64_t number = 0, int64_t other = 0) {
+  throw failure{OZR_TEMBRIX_WRONG_CALL, reason, number, other};
+}
+inline void require(bool holds, const char* reason) {
+  if (!holds) refuse(reason);
+}
+
 // The arguments, scalars by value.
 template <class Int>
 struct door_call {
@@ -53,19 +61,15 @@ struct door_call {
   Int* control;
   Int message_level;
   void *b, *x;
-  bool explains;  // each refusal in a line
+  int64_t rank = 0;  // of several processes
 
   static door_call read(const Int* factors_kept, const Int* factor_number, const Int* type, const Int* phase,
                         const Int* n, const void* a, const Int* ia, const Int* ja, const Int* perm,
                         const Int* nrhs, Int* control, const Int* message_level, void* b, void* x);
 
-  // Both throw OZR_TEMBRIX_WRONG_CALL. The reason may show the numbers as %lld.
-  [[noreturn]] void refuse(const char* reason, int64_t number = 0, int64_t other = 0) const;
-  void require(bool holds, const char* reason) const {
-    if (!holds) refuse(reason);
-  }
-  // The error of the whole call, after it was told why where no refusal has done so.
-  int explained(int error) const;
+  // The error with which the whole call ends. At message level 1 a line tells why: that of a refusal on the rank that
+  // has its reason, all others on rank 0.
+  int explained(const failure& end) const;
 
   // All these refuse a wrong call, and change nothing.
   phase_steps steps() const;

@@ -24,14 +24,13 @@ namespace ozr::tembrix::door {
 namespace {
 
 // On all ranks or on none: each must bring the same numbers.
-template <class Int, std::size_t count>
-void require_same(const communicator& ranks, const door_call<Int>& call,
-                  const std::array<int64_t, count>& own) {
+template <std::size_t count>
+void require_same(const communicator& ranks, const std::array<int64_t, count>& own) {
   std::array<int64_t, count> of_root = own;
   ranks.broadcast(of_root.data(), count);
-  const int64_t error = ranks.agree(own == of_root ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_WRONG_CALL);
-  call.require(error != OZR_TEMBRIX_WRONG_CALL, "the ranks' arguments differ");
-  fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
+  // All refuse, so that rank 0 tells it: its message level may be the only 1.
+  const bool differ = ranks.sum<int64_t>(own != of_root) != 0;
+  together(ranks, [&] { require(!differ, "the ranks' arguments differ"); });
 }
 
 // The scalars, and all positions that some phase reads, but for those of a rank's own rows.
@@ -62,12 +61,12 @@ auto common_words(const door_call<Int>& call) {
 template <class Int>
 given_rows rows_of(const communicator& ranks, const door_call<Int>& call) {
   const Int form = call.control[control::distributed_input];
-  call.require(form >= distribution::all_on_root && form <= distribution::x_everywhere,
-               "control[OZR_TEMBRIX_DISTRIBUTION] isn't between 0 and 3");
+  require(form >= distribution::all_on_root && form <= distribution::x_everywhere,
+          "control[OZR_TEMBRIX_DISTRIBUTION] isn't between 0 and 3");
   if (form == distribution::all_on_root) return {false, {0, ranks.is_root() ? call.n : 0}};
   const ozr::range own = own_rows(call.control);
-  call.require(own.begin >= 0 && own.end <= call.n,
-               "control[OZR_TEMBRIX_FIRST_ROW] or control[OZR_TEMBRIX_LAST_ROW] isn't a row");
+  require(own.begin >= 0 && own.end <= call.n,
+          "control[OZR_TEMBRIX_FIRST_ROW] or control[OZR_TEMBRIX_LAST_ROW] isn't a row");
   return {true, own};
 }
 
@@ -86,9 +85,9 @@ void check_call(const communicator& ranks, const door_call<Int>& call, const set
            form == distribution::x_by_rows ? has_rows : ranks.is_root() || form == distribution::x_everywhere,
        .schur_block = ranks.is_root()});
   // Elsewhere the solution hasn't the shape of b.
-  call.require(!runs.solve || call.control[control::overwrite_rhs] == 0 ||
-                   form == distribution::all_on_root || form == distribution::x_by_rows,
-               "control[OZR_TEMBRIX_OVERWRITE_B]: b hasn't the shape of x");
+  require(!runs.solve || call.control[control::overwrite_rhs] == 0 || form == distribution::all_on_root ||
+              form == distribution::x_by_rows,
+          "control[OZR_TEMBRIX_OVERWRITE_B]: b hasn't the shape of x");
 }
 
 // Whether the ranks' rows are disjoint and follow each other as the ranks do.
@@ -154,11 +153,11 @@ class cluster_solver_of final : public cluster_solver<Int> {
       : ranks_(std::move(own)), input_(input), factors_(input.chosen.factors_kept) {}
 
   void check(const communicator& callers, const door_call<Int>& call) const override {
-    call.require(callers.rank() == ranks_.rank() && callers.size() == ranks_.size(),
-                 "communicator isn't that of the analysis");
+    require(callers.rank() == ranks_.rank() && callers.size() == ranks_.size(),
+            "communicator isn't that of the analysis");
     check_call(ranks_, call, chosen(), input_.entries);
-    call.require(call.steps().factorise || factors_[call.factor_number - 1],
-                 "factor_number: this one has no factor");
+    require(call.steps().factorise || factors_[call.factor_number - 1],
+            "factor_number: this one has no factor");
   }
 
   // Picks the road. A matching needs the whole matrix in one place.
@@ -181,7 +180,8 @@ class cluster_solver_of final : public cluster_solver<Int> {
   }
 
   matrix_figures figures() const override {
-    return {input_.all_entries, road_->shape(), chosen().unsymmetric()};
+    const int64_t block = chosen().block_size;
+    return {input_.all_entries * block * block, road_->shape(), chosen().unsymmetric()};
   }
 
   int solve(const door_call<Int>& call, solution_figures& figures) override {
@@ -291,11 +291,11 @@ checked_input check_input(const communicator& ranks, const door_call<Int>& call)
     check_call(ranks, call, input.chosen, input.entries);
   });
   input.all_entries = ranks.sum(input.entries);
-  require_same(ranks, call, std::array{input.chosen.marked_rows});
+  require_same(ranks, std::array{input.chosen.marked_rows});
   input.stays_spread = lie_in_order(ranks, input.rows) && input.chosen.block_size == 1;
   together(ranks, [&] {
-    call.require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core),
-                 "only rows in the order of the ranks may be marked, or have a factor in files");
+    require(input.stays_spread || (input.chosen.marked_rows == 0 && !input.chosen.out_of_core),
+            "only rows in the order of the ranks may be marked, or have a factor in files");
   });
   return input;
 }
@@ -320,27 +320,27 @@ template <class Int>
 int run(void* slots, door_call<Int>& call, const int32_t* communicator_handle) {
   auto* const handle = static_cast<pds_handle<Int>*>(slots);
   if (call.phase == OZR_TEMBRIX_RELEASE) {
-    call.require(handle, "handle is null");
+    require(handle, "handle is null");
     release(*handle);
     return OZR_TEMBRIX_SUCCESS;
   }
-  call.require(communicator_handle, "communicator is null");
+  require(communicator_handle, "communicator is null");
   const communicator callers = communicator::of_caller(*communicator_handle);
-  call.require(static_cast<bool>(callers), "communicator: this isn't one of a running MPICH 4 or later");
-  call.explains &= callers.is_root();
+  require(static_cast<bool>(callers), "communicator: this isn't one of a running MPICH 4 or later");
+  call.rank = callers.rank();
   phase_steps runs;
   together(callers, [&] {
-    call.require(handle, "handle is null");
+    require(handle, "handle is null");
     runs = call.steps();
   });
-  require_same(callers, call, common_words(call));
+  require_same(callers, common_words(call));
   call_report report(call.message_level == 1 && callers.is_root());
   if (runs.analyse) analyse(callers, *handle, call);
   cluster_solver<Int>* const held = owner_of<cluster_solver<Int>>(*handle);
   if (runs.analyse && report) report.analysed(held->figures());
   if (runs.factorise || runs.solve) {
     together(callers, [&] {
-      call.require(held, "handle: nothing has been analysed for it");
+      require(held, "handle: nothing has been analysed for it");
       held->check(callers, call);
     });
   }
@@ -362,7 +362,7 @@ int unless_lost(int result) {
       Int* control, const Int* message_level, void* b, void* x, Int* error, const int32_t* communicator) { \
     auto call = door_call<Int>::read(factors_kept, factor_number, type, phase, n, a, ia, ja, perm, nrhs,   \
                                      control, message_level, b, x);                                        \
-    const int result = call.explained(error_of([&] { return run(handle, call, communicator); }));          \
+    const int result = call.explained(failure_of([&] { return run(handle, call, communicator); }));        \
     if (error) *error = unless_lost(result);                                                               \
   }
 OZR_FOR_TEMBRIX_WIDTHS(OZR_EXPORT_DOOR)

@@ -10,11 +10,16 @@
 
 namespace ozr::tembrix::door {
 
-// Runs what each rank does by itself and may throw. If one throws, all throw the same failure.
+// Runs what each rank does by itself and may throw. If one throws, all throw the same error. Of those who refuse a call,
+// only the first keeps its reason.
 template <class Body>
 void together(const communicator& ranks, const Body& body) {
-  const int64_t error = ranks.agree(error_of([&] { return body(), OZR_TEMBRIX_SUCCESS; }));
-  fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
+  const failure own = failure_of([&] { return body(), OZR_TEMBRIX_SUCCESS; });
+  // Of positive statuses the ranks agree on the smallest. Errors are negative.
+  const int own_number = ranks.rank() + 1;
+  const int64_t agreed = ranks.agree(own.reason ? own_number : own.error);
+  if (agreed == own_number) throw own;
+  fail_unless(agreed == 0, agreed > 0 ? OZR_TEMBRIX_WRONG_CALL : static_cast<int>(agreed));
 }
 
 // Throws on all ranks if a message to one of them was lost. What it should have brought may then be anything,
