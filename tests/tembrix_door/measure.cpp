@@ -348,7 +348,7 @@ TEST(Measure, RefusesSolutionsThatAreRoundingAlone) {
   d.message_level = 1;
   const ozr_core::captured_output output;
   EXPECT_EQ(d.solve(b), OZR_TEMBRIX_NOT_ACCURATE);
-  EXPECT_NE(output.text().find("rounding errors of this size"), std::string::npos) << output.text();
+  EXPECT_NE(output.text().find("Rounding errors of this size"), std::string::npos) << output.text();
 
   std::vector<double> source(200 * 200);
   source[100] = 1;
@@ -406,17 +406,44 @@ TEST(Measure, RefusesHeatInACubeWhoseCellsAreRoundedAlike) {
 
 // All heat leaves a plate through one corner, as slowly as rounding would let it go through all cells.
 TEST(Measure, AcceptsHeatInAPlateThatIsHardlyCooled) {
-  constexpr int side = 40;
-  typed_matrix<float> plate = free_grid(side, 1.F);
-  plate.rows[0][0] += 1.F / 1024;
-  door<float, std::int64_t> d(plate);
+  constexpr int side = 10;
+  real_matrix plate = free_grid(side, 1.);
+  plate.rows[0][0] += 0x1p-38;
+  real_door d(plate);
   ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
-  for (int i = 0; i < side * side; i += 100) {
-    std::vector<float> b(side * side);
+  for (int i = 0; i < side * side; ++i) {
+    std::vector<double> b(side * side);
     b[i] = 1;
     EXPECT_EQ(d.solve(b), 0) << i;
-    EXPECT_NEAR(d.x[0], 1024, 10) << i;
+    EXPECT_NEAR(d.x[0] * 0x1p-38, 1, 0.01) << i;
   }
+}
+
+// A rod in SI units, half of it piezoelectric and half steel in air, pulled at its end. The potential's rows have elements
+// down to 1e-8 beside 1e14 in the others.
+TEST(Measure, SolvesCoupledFieldsInUnitsFarApart) {
+  constexpr int elements = 40;
+  constexpr double length = 0.01 / elements, force = 100;
+  typed_matrix<float> rod(-2, 2 * elements);
+  for (int e = 0; e < elements; ++e) {
+    const auto add = [&](int field, int other, double stiffness) {
+      for (const int i : {e - 1, e})
+        for (const int j : {e - 1, e})
+          if (std::min(i, j) >= 0 && field + i <= other + j)
+            rod.rows[field + i][other + j] += static_cast<float>((i == j ? stiffness : -stiffness) / length);
+    };
+    const bool is_steel = e >= elements / 2;
+    add(0, 0, is_steel ? 2.1e11 : 6e10);
+    add(elements, elements, is_steel ? -8.85e-12 : -1e-8);
+    if (!is_steel) add(0, elements, 15);
+  }
+  std::vector<float> b(2 * elements);
+  b[elements - 1] = force;
+  door<float, std::int64_t> d(rod);
+  EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), 0);
+  // Without charges the field adds 15^2 / 1e-8 to the stiffness.
+  const double stretch = force * elements / 2 * length * (1 / 2.1e11 + 1 / (6e10 + 15 * 15 / 1e-8));
+  EXPECT_NEAR(d.x[elements - 1] / stretch, 1, 0.001);
 }
 
 // A heavy chain hangs from its first link. Rounding could hold it, too, if it had changed all springs alike.

@@ -41,8 +41,7 @@ void call_report::solved() {
   core::print("Forward and Backward substitution time : %1.7f sec \n", lap());
   if (solutions.backward_error < 0) return;
   core::print("Backward error                         : %.1e\n", solutions.backward_error);
-  if (solutions.hides_b)
-    core::print("The matrix is singular, or nearly so: rounding errors of this size hide part of b\n");
+  if (solutions.hides_b) core::print("Rounding errors of this size hide part of b\n");
 }
 
 void call_report::finished() const {

@@ -1,11 +1,12 @@
 // The front doors' judge of solutions. Pivots are chosen inside a supernode and tiny ones are replaced, so a factor
 // may belong to another matrix. Only what x leaves tells, r = b - op(A) x. An x is right when
 //
-//   1. each |r(i)| is rounding beside the terms that its row adds up, |b| + |op(A)| |x|;
-//   2. and where some v makes v' op(A) nothing, b has a solution, and x leaves no more than a tenth of b.
+//   1. each |r(i)| is rounding beside the terms that its row adds up, |b| + |op(A)| |x|: the componentwise backward
+//      error is small;
+//   2. and where op(A) has a left null vector, v' op(A) = 0, b has a solution, and x leaves no more than a tenth of b.
 //
 // The first judges each row by its own terms, so units don't matter. But an x passes it for any b if it is huge along
-// a direction that op(A) takes to nothing. That is the loose part of x; op(A) holds the rest.
+// a direction that op(A) takes to nothing. That is the loose part of x, in the null space; op(A) holds the rest.
 //
 // The second is Fredholm's alternative: b has a solution only if v' b is nothing, but for rounding in b. Where it is
 // more, op(A) may still be just nearly singular, with a solution for any b. Then v' b = v' op(A) x + v' r is made up by

@@ -14,6 +14,7 @@
 #include <functional>
 #include <optional>
 #include <type_traits>
+#include <utility>
 
 #include "src/tembrix/door/call_report.h"
 #include "src/tembrix/door/in_core_road.h"
@@ -183,7 +184,7 @@ class refinement {
     constexpr double margin = 1e5;
     const workspace<V> zeros = needed<V>(n_, V(0)), loose = needed<V>(n_);
     std::copy_n(x, n_, loose.data());
-    for (int step = 0; step < most_steps; ++step) take_held_part(op_, loose.data());
+    for (int step = 0; step < usual_steps; ++step) take_held_part(op_, loose.data());
     matrix_.subtract(op_, 1, zeros.data(), loose.data(), r.data(), terms.data());
     const double rounding = margin * limits_.epsilon / std::min(null.largest, 1.);
     return null.is_made_up(b, zeros.data(), terms.data(), rounding, limits_);
@@ -206,11 +207,14 @@ class refinement {
       const double part = random * 0x1p-31 - 1;
       v[i] = (part + std::copysign(1, part)) / sizes[i];  // None is small.
     }
-    for (int step = 1; step <= most_steps; ++step) {
+    for (int step = 1;; ++step) {
       take_held_part(op_ == 0 ? 1 : 0, v.data());
-      largest = 0;  // It stays 0 where v is no number.
+      const double before = std::exchange(largest, 0);  // It stays 0 where v is no number.
       for (int64_t i = 0; i < n_; ++i) largest = std::max(largest, magnitude(v[i]) * sizes[i]);
-      if (step == 2 && largest > 0 && largest < limits_.hidden) return {};  // All is held.
+      // Coupled fields may begin far out of proportion, so steps go on as long as each takes nearly all.
+      const bool shrinks = largest < before / 300;
+      if (step >= usual_steps && !shrinks) break;
+      if (largest > 0 && largest < limits_.hidden) return {};  // All is held.
     }
     for (int64_t i = 0; i < n_; ++i) units[i] = largest / sizes[i];
     // The adjoint of the transposed is the conjugate of A.
@@ -227,7 +231,7 @@ class refinement {
     std::transform(x, x + n_, d.data(), x, std::plus());
   }
 
-  static constexpr int most_steps = 3;  // of refinement, until only the loose part is left
+  static constexpr int usual_steps = 3;  // of refinement, until only the loose part is left
   const factored_matrix<V>& matrix_;
   const int64_t op_, n_;
   const solution_limits& limits_;
