@@ -16,7 +16,8 @@
 
    Calls answer an ozr_sparse_status: 2 when memory is refused; 3 for a wrong letter, size or count; 6 for other
    formats, for matrices that differ in format, index base or descriptor, and for a B that can't be factorised;
-   5 when a method fails, as it does on values that aren't finite, and for general matrices that aren't symmetric.
+   5 when a method fails, as it does on values that aren't finite, for general matrices that aren't symmetric, and when
+   the progress handler stops a factorisation.
    Krylov-Schur also answers 5 when a residual neither meets the tolerance nor stands at the level of rounding
    errors, or when its limit leaves it no time to find every copy of a value. It then gives what it has.
    These are the rounding errors of the terms in A x - value B x. So small values of a structure that penalties

@@ -8,7 +8,8 @@
 OZR_BEGIN_DECLARATIONS
 
 /* Sets the number of threads that calls made by this thread may use, and returns the number set before. 0 or
-   less means no number of its own: calls then use every core. */
+   less means no number of its own: calls then use every core. Products of a matrix and a vector, by gemv or gemm, go by
+   the machine, whatever the number. */
 OZR_API int ozr_serv_set_num_threads_local(int threads);
 OZR_API int ozr_serv_get_max_threads(void);
 
@@ -26,12 +27,14 @@ OZR_API int ozr_serv_omp_in_parallel(void);
 
 /* Is told of an invalid argument: the routine's name, which has `length` characters and no closing 0, and the
  * argument's position. Without a handler a message goes to standard error. Null takes a handler out again; the
- * answer is the one that was there. */
+ * answer is the one that was there. getsqr, gemtsqr, sbrdbn and hbrdbn, tppack, tpunpack, gelqf_pf and geqlf_pf
+ * tell their `info` alone. */
 typedef void (*ozr_xerbla_handler)(const char* routine, const int64_t* position, int64_t length);
 OZR_API ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler);
 
-/* Is told how far a factorisation of the direct solver has come, on the thread that reports it, and stops it
- * with an answer other than 0. `stage` has `length` characters. Null takes a handler out again. */
+/* Is told how far a factorisation of the direct solver has come, on the calling thread, and stops it with an
+ * answer other than 0. `stage` has `length` characters, which may count a closing 0. Null takes a handler
+ * out again. */
 typedef int32_t (*ozr_progress_handler)(const int32_t* thread, const int32_t* per_cent, const char* stage,
                                         int64_t length);
 OZR_API ozr_progress_handler ozr_serv_set_progress_interface(ozr_progress_handler handler);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "ozr/eigen.h"
+#include "src/eigen/direct_factor.h"
 #include "src/eigen/krylov_schur.h"
 #include "src/eigen/operators.h"
 
@@ -115,5 +116,15 @@ struct call {
             .gives_best = true};
   }
 };
+
+// What an entry point answers.
+template <class Body>
+int answer_of(const Body& body) {
+  try {
+    return static_cast<int>(body());
+  } catch (const stopped&) {
+    return OZR_SPARSE_FAILED;
+  }
+}
 
 }  // namespace ozr::eigen

@@ -12,6 +12,9 @@
 
 namespace ozr::eigen {
 
+// The caller's progress handler has stopped a factorisation. Ends the whole call.
+struct stopped {};
+
 template <class T>
 class direct_factor {
  public:
@@ -96,6 +99,7 @@ class direct_factor {
     std::int64_t error = 0;
     ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &n_, matrix.values, matrix.row_start,
                     matrix.col_index, nullptr, &columns, control_, &silent, const_cast<T*>(b), x, &error);
+    if (error == OZR_TEMBRIX_STOPPED) throw stopped();
     lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
     return error == OZR_TEMBRIX_SUCCESS;
   }

@@ -127,15 +127,19 @@ status gv(const call<T, I>& arguments, const described_matrix<T, I>& b_matrix) {
   int ozr_sparse_##p##_ev_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,                    \
                               ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values, T* vectors, \
                               T* residuals) {                                                                \
-    return static_cast<int>(ozr::eigen::ev<T, I>(                                                            \
-        {which, parameters, {a, a_descriptor}, wanted, found, values, vectors, residuals}));                 \
+    return ozr::eigen::answer_of([&] {                                                                       \
+      return ozr::eigen::ev<T, I>(                                                                           \
+          {which, parameters, {a, a_descriptor}, wanted, found, values, vectors, residuals});                \
+    });                                                                                                      \
   }                                                                                                          \
   int ozr_sparse_##p##_gv_##w(const char* which, I* parameters, ozr_sparse_matrix_##w* a,                    \
                               ozr_sparse_descriptor a_descriptor, ozr_sparse_matrix_##w* b,                  \
                               ozr_sparse_descriptor b_descriptor, I wanted, I* found, T* values, T* vectors, \
                               T* residuals) {                                                                \
-    return static_cast<int>(ozr::eigen::gv<T, I>(                                                            \
-        {which, parameters, {a, a_descriptor}, wanted, found, values, vectors, residuals},                   \
-        {b, b_descriptor}));                                                                                 \
+    return ozr::eigen::answer_of([&] {                                                                       \
+      return ozr::eigen::gv<T, I>(                                                                           \
+          {which, parameters, {a, a_descriptor}, wanted, found, values, vectors, residuals},                 \
+          {b, b_descriptor});                                                                                \
+    });                                                                                                      \
   }
 OZR_FOR_REAL_SPARSE(OZR_EXPORT)

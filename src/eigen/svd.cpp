@@ -197,8 +197,10 @@ status svd(call<T, I> arguments, const char* side_letter, T* left_vectors, T* ri
   int ozr_sparse_##p##_svd_##w(const char* which, const char* side, I* parameters, ozr_sparse_matrix_##w* a, \
                                ozr_sparse_descriptor a_descriptor, I wanted, I* found, T* values,            \
                                T* left_vectors, T* right_vectors, T* residuals) {                            \
-    return static_cast<int>(ozr::eigen::svd<T, I>(                                                           \
-        {which, parameters, {a, a_descriptor}, wanted, found, values, nullptr, residuals}, side,             \
-        left_vectors, right_vectors));                                                                       \
+    return ozr::eigen::answer_of([&] {                                                                       \
+      return ozr::eigen::svd<T, I>(                                                                          \
+          {which, parameters, {a, a_descriptor}, wanted, found, values, nullptr, residuals}, side,           \
+          left_vectors, right_vectors);                                                                      \
+    });                                                                                                      \
   }
 OZR_FOR_REAL_SPARSE(OZR_EXPORT)

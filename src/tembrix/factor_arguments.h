@@ -62,12 +62,13 @@ struct factor_arguments : entry_map<T, Int>, update_lists<Int> {
   T* input_diagonal = nullptr;
   T* factor_diagonal = nullptr;
 
+  std::int64_t total_work = 0;  // for the percentage: the sum of rows times scalar columns of all supernodes
+
   // Mapped launchers only.
   // The (first, last) supernode of each group, and behind them that of the supernodes above.
   const Int* group_ranges = nullptr;
   std::int64_t group_count = 1;
   const Int* supernode_parent = nullptr;
-  std::int64_t total_work = 0;  // for the percentage: the sum of rows times scalar columns of all supernodes
   Int message_level = 0;
 };
 

@@ -60,7 +60,7 @@ class mapped_factorisation {
         factor_(given),
         worker_(factor_.make_worker()),
         children_(given.supernode_count),
-        progress_("Tembrix: factorization phase", given.total_work, given.message_level != 0) {}
+        progress_(factor_stage, given.total_work, given.message_level != 0) {}
 
   void run() {
     if (!worker_ || !children_) return void(*given_.error = factorisation_without_memory);

@@ -6,6 +6,9 @@
 // With a Schur block the first pass brings the trailing supernodes up to date with the others and writes them
 // out. A second one may then factorise them.
 //
+// The calling thread tells the progress handler how far all have come: now and then, and at the end, as others may have
+// done all the work.
+//
 // The first failure goes to the error word and stops all workers. Supernodes without a flag then hold nothing
 // of use, and neither does the one that failed.
 
@@ -14,10 +17,13 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <thread>
+#include <utility>
 
 #include "src/runtime/backoff.h"
 #include "src/runtime/parallel.h"
 #include "src/tembrix/factor_arguments.h"
+#include "src/tembrix/factor_progress.h"
 #include "src/tembrix/schur_block.h"
 
 namespace ozr::tembrix {
@@ -27,7 +33,11 @@ template <class T, class Int>
 class queue_factorisation {
  public:
   explicit queue_factorisation(const factor_arguments<T, Int>& given)
-      : given_(given), factor_(given), view_(factor_.view()), first_trailing_(view_.supernodes + 1) {
+      : given_(given),
+        factor_(given),
+        view_(factor_.view()),
+        first_trailing_(view_.supernodes + 1),
+        progress_(factor_stage, given.total_work, false) {
     if (given.schur_mode != 0 && given.schur_size > 0)
       first_trailing_ = given.column_supernode[given.order - given.schur_size];
   }
@@ -42,6 +52,7 @@ class queue_factorisation {
       completing_ = true;
       run_pass(team, first_trailing_ - 1);
     }
+    if (!has_failed()) ask_handler();
     factor_.report(counts_, error_);
   }
 
@@ -66,9 +77,14 @@ class queue_factorisation {
   std::int64_t scheduled() const { return given_.scheduled > 0 ? given_.scheduled : view_.supernodes; }
 
   // Panels that stay count as made.
-  void clear_flags() const {
+  void clear_flags() {
     std::fill_n(given_.factored, view_.supernodes, given_.scheduled > 0);
-    for (std::int64_t k = 0; k < given_.scheduled; ++k) given_.factored[std::abs(given_.schedule[k]) - 1] = 0;
+    if (given_.scheduled > 0) progress_.add(given_.total_work);
+    for (std::int64_t k = 0; k < given_.scheduled; ++k) {
+      const std::int64_t s = std::abs(given_.schedule[k]);
+      given_.factored[s - 1] = 0;
+      progress_.add(-work_of(view_.panel(s)));
+    }
   }
 
   // Works through the schedule from a place on, counted from 0. Groups go whole, the others one by one.
@@ -81,17 +97,29 @@ class queue_factorisation {
     parallel_run(std::clamp<std::int64_t>(team, 1, count), [&](std::int64_t) {
       supernode_worker<T, Int> worker = factor_.make_worker();
       if (!worker) return fail(factorisation_without_memory);
+      std::int64_t untold = 0;  // of this thread's work
       while (!has_failed()) {
         const std::int64_t taken = next.fetch_add(1, std::memory_order_relaxed);
         if (taken >= count) break;
         range mine{begin + taken - groups, begin + taken - groups + 1};
         if (taken < groups) mine = {given_.group_start[taken], given_.group_start[taken + 1]};
-        for (std::int64_t k = mine.begin; k < mine.end && !has_failed(); ++k)
-          process(worker, given_.schedule ? std::abs(given_.schedule[k]) : k + 1);
+        for (std::int64_t k = mine.begin; k < mine.end && !has_failed(); ++k) {
+          const std::int64_t s = given_.schedule ? std::abs(given_.schedule[k]) : k + 1;
+          process(worker, s);
+          untold += work_of(view_.panel(s));
+          if (untold < least_told_) continue;
+          progress_.add(std::exchange(untold, 0));
+          if (std::this_thread::get_id() == caller_) ask_handler();
+        }
       }
+      progress_.add(untold);
       const std::lock_guard lock(counts_mutex_);
       counts_ += worker.counts();
     });
+  }
+
+  void ask_handler() {
+    if (progress_.must_stop()) fail(factorisation_stopped);
   }
 
   void process(supernode_worker<T, Int>& worker, std::int64_t s) {
@@ -132,6 +160,10 @@ class queue_factorisation {
   const factor_view<T, Int>& view_;
   std::int64_t first_trailing_;  // supernode of the Schur block
   bool completing_ = false;      // the second pass
+  factor_progress<T, Int> progress_;
+  // Small supernodes take less time than to tell of them.
+  const std::int64_t least_told_ = std::max<std::int64_t>(given_.total_work / 1000, 10'000);
+  const std::thread::id caller_ = std::this_thread::get_id();
   std::atomic<Int> error_{0};
   core::mutex counts_mutex_;
   pivot_counts counts_;

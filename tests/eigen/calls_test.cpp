@@ -1,4 +1,5 @@
 // Wrong calls, failures, and handles with a history.
+#include "ozr/service.h"
 #include "src/eigen/call.h"
 #include "tests/eigen/problems.h"
 #include "tests/support/failures.h"
@@ -125,6 +126,23 @@ TEST(EigenFailures, ValuesThatAreNotFiniteAndASingularB) {
     expect_refused(solve({symmetric_model(40), infinite}, {.read = read}), OZR_SPARSE_FAILED);
   const model singular = diagonal_model(40, [](auto i) { return i == 7 ? 0.0 : 1.0; });
   expect_refused(solve({symmetric_model(40), singular}, {}), OZR_SPARSE_UNSUPPORTED);
+}
+
+// It isn't taken for a shift without a factor.
+TEST(EigenFailures, AStoppedFactorisationEndsTheCall) {
+  static int reports;
+  const auto before =
+      ozr_serv_set_progress_interface([](const int32_t*, const int32_t*, const char*, int64_t) -> int32_t {
+        ++reports;
+        return 1;
+      });
+  const sparse_scope sparse;
+  for (const problem& posed : {problem{symmetric_model(40)}, problem{symmetric_model(40), mass_model(40)}}) {
+    reports = 0;
+    expect_refused(solve(posed, {.which = "S", .method = interval}), OZR_SPARSE_FAILED);
+    EXPECT_EQ(reports, 1);
+  }
+  ozr_serv_set_progress_interface(before);
 }
 
 // A call that may be refused memory. Solves and the estimation of an interval answer 5 then.

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <string>
+#include <thread>
 
 #include "platform/core/test_hooks.h"
 #include "tests/support/failures.h"
@@ -192,6 +194,36 @@ TEST(Door, KeepsSeveralFactorsAndLosesOnlyTheOneThatFails) {
   d.give(second);
   EXPECT_TRUE(d.solves(second, 1, OZR_TEMBRIX_FACTORISE_SOLVE));
   EXPECT_EQ(d.solve({}), 0);
+}
+
+// Hosts may have handlers that only this thread may call.
+TEST(Door, TellsTheCallingThreadHowFarItHasComeAndStops) {
+  static int last_per_cent, stop_from;
+  static std::thread::id caller;
+  caller = std::this_thread::get_id();
+  const auto before = ozr_serv_set_progress_interface(
+      [](const int32_t*, const int32_t* per_cent, const char* stage, int64_t length) -> int32_t {
+        EXPECT_EQ(std::this_thread::get_id(), caller);
+        EXPECT_STREQ(std::string(stage, length).c_str(), "Tembrix: factorization phase");
+        EXPECT_GE(*per_cent, last_per_cent);
+        last_per_cent = *per_cent;
+        return *per_cent >= stop_from;
+      });
+  for (const int threads : {1, 4}) {
+    const budget_scope some(threads);
+    for (const int type : {2, -2, 11}) {
+      SCOPED_TRACE(testing::Message() << "type " << type << ", threads " << threads);
+      const auto grid = real_matrix::grid(type, 20, 20, 20);
+      real_door d(grid);
+      last_per_cent = stop_from = 0;
+      EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), OZR_TEMBRIX_STOPPED);
+      EXPECT_EQ(d.call(OZR_TEMBRIX_SOLVE), OZR_TEMBRIX_WRONG_CALL);
+      last_per_cent = 0, stop_from = 101;
+      EXPECT_TRUE(d.solves(grid, 1, OZR_TEMBRIX_FACTORISE_SOLVE));
+      EXPECT_EQ(last_per_cent, 100);
+    }
+  }
+  ozr_serv_set_progress_interface(before);
 }
 
 TEST(Door, WrongCallsChangeNothing) {

@@ -192,11 +192,13 @@ TEST_F(DoorToFileFailures, StopsAndIndefiniteMatricesLeaveNoFactor) {
   const auto before =
       ozr_serv_set_progress_interface([](const int32_t*, const int32_t* per_cent, const char*,
                                          int64_t) -> int32_t { return *per_cent >= stop_from; });
-  door_to_file<> d(a);
-  for (const int per_cent : {0, 50, 100}) {
-    stop_from = per_cent;
-    EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), OZR_TEMBRIX_STOPPED);
-    EXPECT_EQ(d.solve(std::vector(72, 1.0)), OZR_TEMBRIX_WRONG_CALL);
+  for (const int type : {2, 11}) {
+    door_to_file<> d(typed_matrix<double>::grid(type, 9, 8));
+    for (const int per_cent : {0, 50, 100}) {
+      stop_from = per_cent;
+      EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), OZR_TEMBRIX_STOPPED);
+      EXPECT_EQ(d.solve(std::vector(72, 1.0)), OZR_TEMBRIX_WRONG_CALL);
+    }
   }
   ozr_serv_set_progress_interface(before);
 

@@ -269,7 +269,7 @@ class analyser {
         width += scalars(a.perm[j]);
         if (variable) a.vbsr_lower_pointer[j + 1] = a.vbsr_lower_pointer[j] + height * scalars(a.perm[j]);
       }
-      a.widest = std::max(a.widest, width);
+      a.total_work += (a.row_index_start[s + 1] - a.row_index_start[s]) * width;
     }
   }
 

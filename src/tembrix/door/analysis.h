@@ -40,13 +40,13 @@ struct analysis {
   workspace<Int> supernode_first_column, column_supernode, row_indices;
   workspace<int64_t> row_index_start, lower_pointer, upper_pointer;
   workspace<int64_t> vbsr_point_start, vbsr_lower_pointer;  // only with variable blocks
-  int64_t widest = 0;                                       // scalar columns of a supernode
 
   // The work, as factor_arguments.h tells it.
   workspace<Int> supernode_parent;  // 0 for a root
   workspace<Int> schedule, group_start, subtree_words;
   int64_t leaves, groups = 0;
   bool suits_team = false;  // to be factorised
+  int64_t total_work = 0;
   workspace<int64_t> update_start;
   workspace<Int> update_count, update_source, update_rows;
   workspace<Int> entry_start, entry_value, upper_entry_start, unpermuted_index;

@@ -35,12 +35,12 @@ ooc_family family_of(const settings& chosen) {
                               : ooc_family::indefinite;
 }
 
-// The door's error for a driver's error word. Only a threshold of zero lets a pivot fail outside Cholesky;
-// otherwise that word means a stop at the first or the last report.
-int error_of_driver(int64_t word, bool has_threshold) {
+// The door's error for a driver's error word. Cholesky names the pivot that fails, and elsewhere none does with a
+// threshold. Then `factorisation_failed` means a stop at the first or the last report.
+int error_of_driver(int64_t word, bool means_stop) {
   if (word <= OZR_TEMBRIX_FILE_NOT_CREATED) return static_cast<int>(word);
   if (word <= not_in_window::target_rows) return OZR_TEMBRIX_WINDOW_TOO_SMALL;
-  return word == factorisation_failed && has_threshold ? OZR_TEMBRIX_STOPPED : error_of_launcher(word);
+  return word == factorisation_failed && means_stop ? OZR_TEMBRIX_STOPPED : error_of_launcher(word);
 }
 
 }  // namespace
@@ -98,7 +98,8 @@ int out_of_core_road<T, Int>::run_driver(kept_factor<T, Int>& kept, const solve_
   call.given.solve_op = &op;
   factorise_out_of_core(call.given, family_of(given_.chosen), given_.chosen.hermitian());
   if (error == 0) forwarded_ = std::move(column);
-  return error == 0 ? OZR_TEMBRIX_SUCCESS : error_of_driver(error, call.given.pivot_threshold > 0);
+  return error == 0 ? OZR_TEMBRIX_SUCCESS
+                    : error_of_driver(error, given_.chosen.definite() || call.given.pivot_threshold > 0);
 }
 
 template <class T, class Int>

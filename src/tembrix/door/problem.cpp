@@ -220,6 +220,7 @@ factor_arguments<T, Int> problem<T, Int>::tables() const {
   given.vbsr_lower_pointer = s.vbsr_lower_pointer.data();
   given.vbsr_point_start = s.vbsr_point_start.data();
 
+  given.total_work = s.total_work;
   given.unsymmetric = chosen.unsymmetric();
   given.pivoting = chosen.definite() ? 0 : 2;
   return given;
