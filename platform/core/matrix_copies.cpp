@@ -9,6 +9,7 @@
 
 #include "common/core/option_letters.h"
 #include "common/options.h"
+#include "common/times.h"
 #include "common/workspace.h"
 #include "ozr/trans.h"
 
@@ -48,9 +49,10 @@ void copy(char ordering, char operation, int64_t rows, int64_t columns, T alpha,
   if (operation == 'T' || operation == 'C') to = to.transposed();
   if constexpr (!std::is_floating_point_v<T>) {
     if (operation == 'C' || operation == 'R')
-      return copy_tiles<T>(rows, columns, from, to, [&](T element) { return alpha * std::conj(element); });
+      return copy_tiles<T>(rows, columns, from, to,
+                           [&](T element) { return ozr::times(alpha, std::conj(element)); });
   }
-  copy_tiles<T>(rows, columns, from, to, [&](T element) { return alpha * element; });
+  copy_tiles<T>(rows, columns, from, to, [&](T element) { return ozr::times(alpha, element); });
 }
 
 template <class T>

@@ -1,6 +1,6 @@
 // The threaded routines of dense BLAS as C++ code calls them: options are enums, scalars and sizes
-// go by value. One thread is used where the caller's budget says so. For vectors call the core's
-// kernels (common/core/blas.h).
+// go by value. One thread is used where the caller's budget says so, but for products with one
+// vector. For vectors alone call the core's kernels (common/core/blas.h).
 #pragma once
 
 #include <cstdint>

@@ -19,7 +19,8 @@ void gemv(transpose trans, std::int64_t m, std::int64_t n, T alpha, const T* a, 
           std::int64_t incx, T beta, T* y, std::int64_t incy) {
   // Sized by the machine: the caller's thread budget doesn't limit these products.
   const work_time work = transfer_time<T>(m * n);
-  const std::int64_t parts = is_worth_threads(work) ? threads_worth(work, machine_cores()) : 1;
+  const bool is_shared = is_worth_threads(work) && !core::strict_reproducibility();
+  const std::int64_t parts = is_shared ? threads_worth(work, machine_cores()) : 1;
   const auto multiply_alone = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
   if (parts == 1) return multiply_alone();
   // The next product with the same matrix finds each part of it in the cache of the thread that read it.

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "common/core/lapack.h"
+#include "common/core/option_letters.h"
 #include "common/lapack/q_application.h"
 #include "src/lapack/work_array.h"
 #include "src/runtime/budget.h"
@@ -55,7 +56,10 @@ std::int64_t apply_q(q_form form, const char* side_letter, const char* trans_let
   // cache. Complex numbers take longer to multiply than to fetch.
   constexpr std::int64_t large = is_complex<T> ? 2000 : 1000;
   const bool suits_core = threads == 1 && (lwork == -1 || m * n < large * large);
-  if (suits_core || std::max(m, n) < tiny || q.invalid_argument() != 0) return sequential(work, lwork);
+  constexpr core::letters operations = is_complex<T> ? core::plain_or_conjugated : core::plain_or_transposed;
+  const bool knows_letters = core::sides.have(*side_letter) && operations.have(*trans_letter);
+  if (suits_core || std::max(m, n) < tiny || !knows_letters || q.invalid_argument() != 0)
+    return sequential(work, lwork);
 
   constexpr const char* endings[] = {"MQR", "MLQ", "MQL", "MRQ"};
   const core::routine_name<T> name(is_complex<T> ? "UN" : "OR", endings[static_cast<int>(form)]);

@@ -105,6 +105,8 @@ std::int64_t gemtsqr(const char* side_letter, const char* trans_letter, std::int
   }
   if (k < 0 || k > cut.n) return -5;
   if (cut.ranges > cut.m / cut.n) return left ? -3 : -4;
+  if (lda < cut.m) return -7;
+  if (ldc < m) return -11;
 
   const std::int64_t order = cut.order(), lines = left ? n : m,
                      parts = std::min<std::int64_t>(thread_budget(), cut.ranges);

@@ -1,4 +1,6 @@
+#include "common/core/blas.h"
 #include "platform/core/test_hooks.h"
+#include "src/blas/drivers.h"
 #include "tests/blas/entries.h"
 
 namespace {
@@ -42,6 +44,20 @@ TYPED_TEST(Reproducibility, ResultsDontDependOnTheBudget) {
         }
       }
     }
+  }
+}
+
+// The number of their threads follows the machine, not the budget.
+TYPED_TEST(Reproducibility, MatrixVectorProductsTakeOneThread) {
+  using T = TypeParam;
+  const ozr_core::tuned_answer strict("reproducibility mode", 0x10001);
+  constexpr std::int64_t m = 501, n = 499;
+  const auto a = random_numbers<T>(m * n, 1), x = random_numbers<T>(m, 2);
+  for (const auto trans : {ozr::transpose::no, ozr::transpose::yes}) {
+    std::vector<T> y(m, T(1)), alone = y;
+    ozr::blas::gemv(trans, m, n, T(2), a.data(), m, x.data(), 1, T(3), y.data(), 1);
+    ozr::core::gemv(trans, m, n, T(2), a.data(), m, x.data(), 1, T(3), alone.data(), 1);
+    EXPECT_TRUE(close(y, alone, 0));
   }
 }
 

@@ -6,9 +6,11 @@
 #include <complex>
 #include <cstdint>
 #include <filesystem>
+#include <limits>
 #include <thread>
 #include <vector>
 
+#include "ozr/trans.h"
 #include "ozr/types.h"
 
 extern "C" {
@@ -45,6 +47,13 @@ TEST(blas, products_in_both_widths_take_letters_of_either_case) {
     EXPECT_EQ(c, expected) << letters;
     EXPECT_EQ(d, expected) << letters;
   }
+}
+
+TEST(blas, copies_keep_infinities) {
+  const ozr_complex16 infinite = {std::numeric_limits<double>::infinity(), 0};
+  ozr_complex16 a = infinite;
+  ozr_trans_ozr_zimatcopy('C', 'T', 1, 1, 1, &a, 1, 1);
+  EXPECT_EQ(a, infinite);
 }
 
 TEST(blas, results_come_back_in_their_own_type) {

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "ozr/blas.h"
+#include "ozr/service.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
 #include "tests/lapack/reflections.h"
@@ -58,6 +59,14 @@ TYPED_TEST(WithoutPivots, FirstStepsOfLuLeaveTheRestUpdated) {
   std::int64_t info = -1;
   call(entries<T>::getrfnpi, 100, 90, 0, static_cast<T*>(nullptr), 100, &info);
   EXPECT_EQ(info, 0);
+
+  static std::int64_t refused;
+  const ozr_xerbla_handler before = ozr_serv_set_xerbla_interface(
+      [](const char*, const std::int64_t* position, std::int64_t) { refused = *position; });
+  call(entries<T>::getrfnpi, 100, 90, 91, static_cast<T*>(nullptr), 100, &info);
+  ozr_serv_set_xerbla_interface(before);
+  EXPECT_EQ(info, -3);
+  EXPECT_EQ(refused, 3);
 }
 
 constexpr std::int64_t compact_order = 5;

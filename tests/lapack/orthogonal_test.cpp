@@ -263,6 +263,11 @@ TEST(OrthogonalEntry, ChecksSizes) {
   EXPECT_EQ(info, -5);
   call(ozr_lapack_dormqr, 'L', 'N', 5, 5, 2, a.data(), 5, tau.data(), c.data(), 4, work.data(), 100, &info);
   EXPECT_EQ(info, -10);
+  constexpr std::int64_t large = 200;  // for threads
+  std::vector<ozr_complex16> z(large * large);
+  call(ozr_lapack_zunmqr, 'L', 'T', large, large, large, z.data(), large, z.data(), z.data(), large, z.data(),
+       large * large, &info);
+  EXPECT_EQ(info, -2);
   call(ozr_lapack_dorgqr, 4, 5, 3, a.data(), 5, tau.data(), work.data(), 100, &info);
   EXPECT_EQ(info, -2);
   call(ozr_lapack_dorgqr, -1, 0, 0, a.data(), 1, tau.data(), work.data(), 1, &info);

@@ -1,6 +1,7 @@
 // LU factors without interchanges: the first steps of a factorisation, and solves with a tridiagonal one.
 #include <algorithm>
 
+#include "common/core/option_letters.h"
 #include "common/options.h"
 #include "ozr/blas.h"
 
@@ -10,11 +11,17 @@ constexpr int64_t block = 64;
 
 // The first k steps of A = L U; the rest of the matrix takes their updates. The answer is `info`.
 template <class T, class Trsm, class Gemm>
-int64_t getrfnpi(int64_t m, int64_t n, int64_t k, T* a, int64_t lda, const Trsm& trsm, const Gemm& gemm) {
-  if (m < 0) return -1;
-  if (n < 0) return -2;
-  if (k < 0 || k > std::min(m, n)) return -3;
-  if (lda < std::max(m, int64_t{1})) return -5;
+int64_t getrfnpi(const char* routine, int64_t m, int64_t n, int64_t k, T* a, int64_t lda, const Trsm& trsm,
+                 const Gemm& gemm) {
+  const int64_t invalid = m < 0                           ? 1
+                          : n < 0                         ? 2
+                          : k < 0 || k > std::min(m, n)   ? 3
+                          : lda < std::max(m, int64_t{1}) ? 5
+                                                          : 0;
+  if (invalid != 0) {
+    ozr::core::report_option(routine, invalid);
+    return -invalid;
+  }
   const auto at = [&](int64_t i, int64_t j) { return a + i + j * lda; };
   int64_t info = 0;
   for (int64_t first = 0; first < k; first += block) {
@@ -62,7 +69,7 @@ void dttrsb(char trans, int64_t n, int64_t nrhs, const T* dl, const T* d, const 
   decltype(ozr_blas_##p##gemm) ozr_blas_x##p##gemm;                                                       \
   OZR_API void ozr_lapack_x##p##getrfnpi(const int64_t* m, const int64_t* n, const int64_t* k, T* a,      \
                                          const int64_t* lda, int64_t* info) {                             \
-    *info = getrfnpi(*m, *n, *k, a, *lda, ozr_blas_x##p##trsm, ozr_blas_x##p##gemm);                      \
+    *info = getrfnpi(#p "getrfnpi", *m, *n, *k, a, *lda, ozr_blas_x##p##trsm, ozr_blas_x##p##gemm);       \
   }                                                                                                       \
   OZR_API void ozr_lapack_ps_x##p##dttrsb(const char* trans, const int64_t* n, const int64_t* nrhs,       \
                                           const T* dl, const T* d, const T* du, T* b, const int64_t* ldb, \
