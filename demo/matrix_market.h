@@ -53,8 +53,10 @@ inline sparse_matrix read_matrix_market(const std::string& path) {
   };
   next_numbers();
   std::int64_t columns = 0, count = 0;
-  std::istringstream(line) >> matrix.n >> columns >> count;
+  std::istringstream sizes(line);
+  sizes >> matrix.n >> columns >> count;
   expect(matrix.n > 0 && columns == matrix.n, "the matrix isn't square");
+  expect(static_cast<bool>(sizes), "the number of entries is missing");
 
   struct entry {
     std::int64_t row, column;
@@ -65,6 +67,7 @@ inline sparse_matrix read_matrix_market(const std::string& path) {
     std::int64_t i = 0, j = 0;
     double re = 1, im = 0;
     next_numbers();
+    expect(!line.empty(), "entries are missing");
     for (char& letter : line)
       if (letter == 'D' || letter == 'd') letter = 'e';  // as Fortran writes exponents
     std::istringstream numbers(line);
@@ -79,6 +82,8 @@ inline sparse_matrix read_matrix_market(const std::string& path) {
     }
     entries.push_back({i - 1, j - 1, {re, im}});
   }
+  next_numbers();
+  expect(line.empty(), "there are more entries than announced");
   std::ranges::stable_sort(entries, {}, &entry::row);
   matrix.row_start.assign(matrix.n + 1, 0);
   for (const entry& e : entries) {

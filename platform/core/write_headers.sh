@@ -5,5 +5,5 @@
 set -eu
 here=$(dirname "$0")
 for library in blas lapack; do
-  awk -v library=$library -v header=1 -f "$here/routines.awk" "$here/$library.routines" >"$1/${library}_core.h"
+  LC_ALL=C awk -v library=$library -v header=1 -f "$here/routines.awk" "$here/$library.routines" >"$1/${library}_core.h"
 done

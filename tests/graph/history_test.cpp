@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <chrono>
 #include <memory>
 
 #include "src/graph/form.h"
@@ -357,9 +356,8 @@ class history {
 };
 
 TEST(History, ChangesNoAnswer) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
   int successes = 0;
-  for (unsigned seed = 1; std::chrono::steady_clock::now() < end; ++seed) {
+  for (unsigned seed = 1; seed <= 1000; ++seed) {
     history run(seed);
     for (int step = 0; step < 100; ++step) {
       SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step);

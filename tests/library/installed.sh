@@ -54,7 +54,7 @@ cat >CMakeLists.txt <<TEXT
 cmake_minimum_required(VERSION 3.25)
 project(newcomer C)
 find_package(ozr_threads 1 REQUIRED)
-add_executable(dense $dense)
+add_executable(dense "$dense")
 target_link_libraries(dense ozr_threads::ozr_threads)
 TEXT
 compiler=$1

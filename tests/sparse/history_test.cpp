@@ -4,8 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
-
 #include "tests/sparse/readings.h"
 
 namespace {
@@ -242,9 +240,8 @@ TYPED_TEST_SUITE(History, some_kinds);
 TYPED_TEST(History, ChangesNoAnswer) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1500);
   const budget_scope several(4);
-  for (unsigned seed = 1; std::chrono::steady_clock::now() < end; ++seed) {
+  for (unsigned seed = 1; seed <= 1000; ++seed) {
     history<T, I> run(seed);
     for (int step = 0; step < 60; ++step) {
       SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step << ", " << run.how());
