@@ -170,7 +170,8 @@ OZR_DECLARE_HERMITIAN_PRODUCTS(z, ozr_complex16, double)
 #undef OZR_DECLARE_HERMITIAN_PRODUCTS
 
 /* The product in other forms, with the arguments of gemm. gemm3m makes three real products instead of four,
-   at the price of a little accuracy. The direct forms, of other routines too, stay on the calling thread. */
+   at the price of a little accuracy. The direct forms, of other routines too, stay on the calling thread, but for
+   direct_jit. */
 #define OZR_DECLARE_PRODUCT(name, T, A)                                                                      \
   OZR_API void ozr_blas_##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
                                const int64_t* k, const T* alpha, const A* a, const int64_t* lda, const T* b, \

@@ -2,7 +2,7 @@
  *
  * P is the letter of the element type T: s, d, c or z; R is the real type of the same precision. With lp64_ before
  * that letter the integers I have 32 bits, else 64. A complex result is stored where the first argument points.
- * ozr/blas.h describes the routines that use all cores. */
+ * ozr/blas.h describes the routines that this library adds threads to. */
 /* clang-format off */
 #ifndef OZR_BLAS_CORE_H
 #define OZR_BLAS_CORE_H

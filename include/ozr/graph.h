@@ -53,9 +53,10 @@ enum ozr_graph_type {
  *   MIN_SECOND                                      +     +
  *   MIN_FIRST                                             +
  *
- * Both factors have values of one type, unless only one's are read; MIN with a dense vector takes int32. A matrix
- * that masks by its values has bools or the type of the result; with a value for every place it has A's type. A
- * matrix without values serves only where they aren't read, and neither with vectors nor for ANY_PAIR_BOOL.
+ * Both factors have values of one type, unless only one's are read. Those of A B also need pointers of one type and
+ * indices of one type. MIN with a dense vector takes int32. A matrix that masks by its values has bools or the type of
+ * the result; with a value for every place it has A's type. A matrix without values serves only where they aren't read,
+ * and neither with vectors nor for ANY_PAIR_BOOL.
  *
  * The sums of MIN_PLUS wrap around at the end of the range. For "no path yet" take 1 << 30, not INT32_MAX. */
 enum ozr_graph_semiring {
@@ -76,7 +77,8 @@ enum ozr_graph_semiring {
   OZR_GRAPH_MIN_FIRST_INT32 = 26
 };
 
-/* Joins the product with what the output holds. */
+/* Joins the product with what the output holds. Matrices are only replaced. With a dense vector, ADD serves PLUS_FIRST
+ * and PLUS_SECOND, and MIN the products that begin with MIN. */
 enum ozr_graph_accumulator { OZR_GRAPH_REPLACE = 0, OZR_GRAPH_ADD = 1, OZR_GRAPH_MIN = 3 };
 
 /* A product in two calls: the caller attaches row pointers to the output, the first call fills them, the caller

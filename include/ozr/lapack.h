@@ -57,8 +57,8 @@ OZR_FOR_ALL_TYPES(OZR_DECLARE_TRIANGULAR)
    elements at least; with lwork -1 the routines only store its best size in its first element.
 
    gels: X of op(A) X = B for a matrix of full rank, in place of B, which has max(m, n) rows. It minimises
-   |B - op(A) X| in each column when there are more equations than unknowns, else |X|. info names the first
-   zero on the diagonal of the factor. */
+   |B - op(A) X| in each column when there are more equations than unknowns, else |X|. `work` has s + max(s, nrhs)
+   elements at least, s = min(m, n). info names the first zero on the diagonal of the factor. */
 #define OZR_DECLARE_QR(p, T)                                                                                 \
   OZR_API void ozr_lapack_##p##geqrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau,   \
                                      T* work, const int64_t* lwork, int64_t* info);                          \

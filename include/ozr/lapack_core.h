@@ -4,7 +4,7 @@
  * that letter the integers I have 32 bits, else 64. A complex result is stored where the first argument points.
  * There is no lp64_ form where a routine takes a function, an array of integers whose length the others of its
  * arguments don't tell, or one but no info: gees, gelsd, gesvx, syevr, trevc and lacn2 are of this kind.
- * ozr/lapack.h describes the routines that use all cores. */
+ * ozr/lapack.h describes the routines that this library adds threads to. */
 /* clang-format off */
 #ifndef OZR_LAPACK_CORE_H
 #define OZR_LAPACK_CORE_H

@@ -8,8 +8,8 @@
 OZR_BEGIN_DECLARATIONS
 
 /* Sets the number of threads that calls made by this thread may use, and returns the number set before. 0 or
-   less means no number of its own: calls then use every core. Products of a matrix and a vector, by gemv or gemm, go by
-   the machine, whatever the number. */
+   less means no number of its own: calls then use every core. Only gemv, and gemm with one row or column, may do so
+   whatever the number. */
 OZR_API int ozr_serv_set_num_threads_local(int threads);
 OZR_API int ozr_serv_get_max_threads(void);
 
@@ -27,8 +27,8 @@ OZR_API int ozr_serv_omp_in_parallel(void);
 
 /* Is told of an invalid argument: the routine's name, which has `length` characters and no closing 0, and the
  * argument's position. Without a handler a message goes to standard error. Null takes a handler out again; the
- * answer is the one that was there. getsqr, gemtsqr, sbrdbn and hbrdbn, tppack, tpunpack, gelqf_pf and geqlf_pf
- * tell their `info` alone. */
+ * answer is the one that was there. getsqr, gemtsqr, sbrdbn, hbrdbn, tppack, tpunpack, gelqf_pf, geqlf_pf and the
+ * compact forms of LAPACK only set `info`. */
 typedef void (*ozr_xerbla_handler)(const char* routine, const int64_t* position, int64_t length);
 OZR_API ozr_xerbla_handler ozr_serv_set_xerbla_interface(ozr_xerbla_handler handler);
 

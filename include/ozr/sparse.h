@@ -23,7 +23,8 @@ enum ozr_sparse_status {
 enum ozr_sparse_operation {
   OZR_SPARSE_PLAIN = 10,
   OZR_SPARSE_TRANSPOSED = 11,
-  OZR_SPARSE_CONJ_TRANSPOSED = 12 /* the same as transposed for real elements */
+  /* The same as transposed for real elements. But trsm refuses it for a triangle of any BSR matrix. */
+  OZR_SPARSE_CONJ_TRANSPOSED = 12
 };
 
 enum ozr_sparse_matrix_type {
@@ -68,7 +69,9 @@ OZR_API void ozr_serv_free(void* array);
 
 /* Handles over the caller's arrays, which must live as long as the handle. Indices count from `base`, 0 or 1.
    Line i holds the entries from row_start[i] on, up to but not including row_end[i]; row_end may be row_start
-   + 1. Values may be null: the handle then holds a pattern. Sizes of BSR matrices count blocks.
+   + 1. Values may be null: the handle then holds a pattern. Sizes of BSR matrices count blocks. Store each by
+   rows when indices count from 0, and by columns when they count from 1: the other order serves only mv, spmm, add,
+   set_values and conversions.
 
    Values may change in these arrays between two calls: optimize and set_values take in what has changed.
    Until then, calls that a hint has prepared may go on with the values before. So may all calls once a matrix
@@ -152,7 +155,7 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
   /* The CSR arrays of a COO matrix, for the caller to free. */                                                \
   OZR_API int ozr_sparse_##p##_convert_coo_to_csr_##w(const ozr_sparse_matrix_##w* matrix, I** row_start,      \
                                                       I** col_index, T** values);                              \
-  /* Gives the handle arrays of its own in which every line ends where the next one starts. */                 \
+  /* Unless lines end where the next ones start, gives the handle arrays of its own in which they do. */       \
   OZR_API int ozr_sparse_##p##_convert_4arrays_format_##w(ozr_sparse_matrix_##w* matrix);                      \
   /* A new handle with another block size, which divides the old one or is divided by it. Answers 0, 5       \
      without a matrix, -2 or -20 without memory, -9 or -10 when the sizes don't go together, -20 when blocks \
@@ -210,7 +213,7 @@ OZR_FOR_ALL_SPARSE(OZR_DECLARE_PRODUCTS)
                                             T* y);                                                             \
   /* x := x + inv((D + L) inv(D) (D + U)) (b - A x), for the diagonal blocks D of a general matrix and what  \
      lies below and above them. The caller keeps D and, for blocks larger than an element, their inverses,   \
-     row by row. Takes CSR matrices and BSR matrices that count from 0. */ \
+     row by row. Takes CSR matrices and BSR matrices that count from 0; with 64-bit indices only real ones. */ \
   OZR_API int ozr_sparse_##p##_lu_smoother_##w(int32_t operation, const ozr_sparse_matrix_##w* matrix,         \
                                                ozr_sparse_descriptor descriptor, const T* diagonal_blocks,     \
                                                const T* inverse_blocks, T* x, const T* b);

@@ -13,6 +13,9 @@
  * and diamm only apply beta. With CSR, COO and DIA matrices, solves take every letter but "T" for a diagonal matrix.
  * With BSR and skyline matrices, solves take every letter but "D" for a triangle.
  *
+ * With complex BSR and skyline matrices "C" means "T", except in products with general, symmetric and Hermitian BSR
+ * matrices (bsrmv, bsrmm). Skyline products take "H" for "S".
+ *
  * Names with cspblas_ count from 0. */
 #ifndef OZR_SPBLAS_H
 #define OZR_SPBLAS_H
@@ -82,7 +85,7 @@ OZR_FOR_ALL_WIDTHS(OZR_DECLARE_CSR)
  * Request 1 gives the row pointers ic alone, request 2 then fills in jc and c, and request 0 does both,
  * within nzmax entries. info is 0, or the first row that doesn't fit, or -2 when there is no memory. csradd sorts
  * the rows of C whatever sort says. For csrmultcsr, sort tells whose rows to sort first: 1 A, 2 B, 3 both, and with
- * 4, 5, 6 and 7 (none) to leave the rows of C as they come. */
+ * 4, 5, 6 and 7 (none) to leave the rows of C as they come. With a transposed A these are never sorted. */
 #define OZR_DECLARE_CSR(p, T, w, I)                                                                          \
   OZR_API void ozr_spblas_##w##ozr_##p##csradd(const char* trans, const I* request, const I* sort,           \
                                                const I* m, const I* n, const T* a, const I* ja, const I* ia, \

@@ -78,14 +78,14 @@ enum ozr_tembrix_position {
      by orders of magnitude, as in an optimiser, outgrow a matching: analyse again when a factorisation replaces
      pivots, or a solve makes more than some 5 steps. */
   OZR_TEMBRIX_MATCHING = 12,
-  /* Above 1: n, ia, ja and perm count blocks of this order, and b and x have n times as many rows. Blocks are
+  /* Above 1: the size of square blocks. n, ia, ja and perm count blocks; b and x have a row for each unknown. Blocks are
      stored whole, by columns when one-based, by rows when zero-based. Below 0: rows that are alike to so many
      percent are grouped, with the same results. */
   OZR_TEMBRIX_BLOCKS = 36,
   /* 1 or 2: the k rows with perm = 1 come last, in ascending order, and a factorisation writes
-     S = A22 - A21 A11^-1 A12 to x: k x k, by rows, both triangles. The forward stage leaves b2 - A21 A11^-1
-     b1 in those rows, the backward stage takes x2 from them. 2 also factorises S, so that the diagonal stage
-     (the solve with S) and the whole solve work. Not in a call that factorises and solves. */
+     S = A22 - A21 A11^-1 A12 to x: k x k, by rows, both triangles. With blocks, k still counts single rows. The forward
+     stage leaves b2 - A21 A11^-1 b1 in those rows, the backward stage takes x2 from them. 2 also factorises S, so
+     that the diagonal stage (the solve with S) and the whole solve work. Not in a call that factorises and solves. */
   OZR_TEMBRIX_SCHUR = 35,
   /* Not 0 in the analysis: rows are marked as for the Schur block. In a solve, 1 and 2: b counts as 0 outside
      them; 1 and 3: only they of x mean anything. Without marked rows both positions count as 0. */
@@ -110,9 +110,9 @@ enum ozr_tembrix_position {
   /* Written. */
   OZR_TEMBRIX_STEPS_MADE = 6,       /* of refinement, by this solve */
   OZR_TEMBRIX_REPLACED_PIVOTS = 13, /* by this factorisation */
-  /* For OZR_TEMBRIX_REAL_SYMMETRIC and OZR_TEMBRIX_HERMITIAN: the inertia. It is reliable when no pivot was
-     replaced, with Bunch-Kaufman pivots and a matching of the same values. With pivots of 1 x 1 small ones can
-     make the count wrong, though none is replaced. */
+  /* For OZR_TEMBRIX_REAL_SYMMETRIC and OZR_TEMBRIX_HERMITIAN: the inertia, with OZR_TEMBRIX_SCHUR 1 that of A11. It is
+     reliable when no pivot was replaced, with Bunch-Kaufman pivots and a matching of the same values. With pivots of
+     1 x 1 small ones can make the count wrong, though none is replaced. */
   OZR_TEMBRIX_POSITIVE_PIVOTS = 21,
   OZR_TEMBRIX_NEGATIVE_PIVOTS = 22
 };

@@ -34,7 +34,8 @@ enum ozr_tembrix_cluster_position {
    in columns as long as that. Rows that several ranks give add up, in b too. A Schur block comes on rank 0.
 
    Marked rows and a factor in a file need such rows, disjoint and in the order of the ranks, and no block
-   order; they drop the matching. OZR_TEMBRIX_OVERWRITE_B needs an x that has the shape of b. */
+   order; they drop the matching. The first factorisation makes the files. OZR_TEMBRIX_OVERWRITE_B needs an x that has
+   the shape of b. */
 enum ozr_tembrix_distribution {
   OZR_TEMBRIX_ALL_ON_RANK_0 = 0, /* a, ia, ja, b and x; the other ranks may pass null */
   OZR_TEMBRIX_X_ON_RANK_0 = 1,

@@ -169,7 +169,7 @@ BEGIN {
       print " * There is no lp64_ form where a routine takes a function, an array of integers whose length the others of its"
       print " * arguments don't tell, or one but no info: gees, gelsd, gesvx, syevr, trevc and lacn2 are of this kind."
     }
-    print " * ozr/" library ".h describes the routines that use all cores. */"
+    print " * ozr/" library ".h describes the routines that this library adds threads to. */"
     print "/* clang-format off */"
     print "#ifndef " guard "\n#define " guard "\n\n#include \"types.h\"\n\nOZR_BEGIN_DECLARATIONS\n"
     print "#define OZR_WIDE_REAL(X) X(s, float, float, int64_t) X(d, double, double, int64_t)"
