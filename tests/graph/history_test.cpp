@@ -357,7 +357,7 @@ class history {
 
 TEST(History, ChangesNoAnswer) {
   int successes = 0;
-  for (unsigned seed = 1; seed <= 1000; ++seed) {
+  for (unsigned seed = 1; seed <= 6000; ++seed) {
     history run(seed);
     for (int step = 0; step < 100; ++step) {
       SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step);

@@ -241,7 +241,7 @@ TYPED_TEST(History, ChangesNoAnswer) {
   using T = typename TypeParam::element;
   using I = typename TypeParam::index;
   const budget_scope several(4);
-  for (unsigned seed = 1; seed <= 1000; ++seed) {
+  for (unsigned seed = 1; seed <= 6000; ++seed) {
     history<T, I> run(seed);
     for (int step = 0; step < 60; ++step) {
       SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step << ", " << run.how());

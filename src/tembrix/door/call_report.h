@@ -13,9 +13,11 @@ struct matrix_figures {
   double operations = 0;  // a product and its sum are two
 
   template <class Int>
-  matrix_figures(int64_t entries_given, const factor_shape<Int>& factor, bool unsymmetric)
-      : unknowns(factor.order()), entries(entries_given), supernodes(factor.supernodes) {
-    const int triangles = unsymmetric ? 2 : 1;  // which share the diagonal
+  matrix_figures(int64_t blocks_given, const factor_shape<Int>& factor, const settings& chosen)
+      : unknowns(factor.order()),
+        entries(blocks_given * chosen.block_size * chosen.block_size),
+        supernodes(factor.supernodes) {
+    const int triangles = chosen.unsymmetric() ? 2 : 1;  // which share the diagonal
     for (int64_t s = 1; s <= supernodes; ++s) {
       const int64_t width = factor.first_row(s + 1) - factor.first_row(s);
       if (width == 0) continue;

@@ -103,9 +103,7 @@ class solver_of final : public solver<Int> {
   }
 
   matrix_figures figures() const override {
-    const int64_t block = problem_.chosen.block_size;
-    return {problem_.copy.given_entries() * block * block, problem_.structure.shape(),
-            problem_.chosen.unsymmetric()};
+    return {problem_.copy.given_entries(), problem_.structure.shape(), problem_.chosen};
   }
 
   int64_t factor_bytes() const override {

@@ -18,6 +18,7 @@
 #include "common/core/record_services.h"
 #include "src/blas/pieces.h"
 #include "src/lapack/getrf.h"
+#include "src/tembrix/factor_progress.h"
 #include "src/tembrix/ooc/branches.h"
 #include "src/tembrix/ooc/drivers.h"
 #include "src/tembrix/ooc/stored_panels.h"
@@ -52,9 +53,7 @@ class progress_report {
   void close() const { show(100, must_stop(100), factorisation_failed); }
 
  private:
-  static bool must_stop(std::int32_t per_cent) {
-    return core::progress_must_stop("Tembrix: factorization phase", per_cent);
-  }
+  static bool must_stop(std::int32_t per_cent) { return core::progress_must_stop(factor_stage, per_cent); }
   void show(std::int32_t per_cent, bool stop, int error) const {
     if (prints_) core::print_per_cent<T, Int>(per_cent);
     if (stop) throw ended{error};

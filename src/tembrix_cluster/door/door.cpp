@@ -28,9 +28,10 @@ template <std::size_t count>
 void require_same(const communicator& ranks, const std::array<int64_t, count>& own) {
   std::array<int64_t, count> of_root = own;
   ranks.broadcast(of_root.data(), count);
-  // All refuse, so that rank 0 tells it: its message level may be the only 1.
-  const bool differ = ranks.sum<int64_t>(own != of_root) != 0;
-  together(ranks, [&] { require(!differ, "the ranks' arguments differ"); });
+  const int64_t error = ranks.agree(own == of_root ? OZR_TEMBRIX_SUCCESS : OZR_TEMBRIX_WRONG_CALL);
+  // Rank 0 tells it, as its message level may be the only 1.
+  require(error != OZR_TEMBRIX_WRONG_CALL || !ranks.is_root(), "the ranks' arguments differ");
+  fail_unless(error == OZR_TEMBRIX_SUCCESS, static_cast<int>(error));
 }
 
 // The scalars, and all positions that some phase reads, but for those of a rank's own rows.
@@ -179,10 +180,7 @@ class cluster_solver_of final : public cluster_solver<Int> {
     return chosen().schur_mode != 0 ? unmeasured(counts.replaced) : OZR_TEMBRIX_SUCCESS;
   }
 
-  matrix_figures figures() const override {
-    const int64_t block = chosen().block_size;
-    return {input_.all_entries * block * block, road_->shape(), chosen().unsymmetric()};
-  }
+  matrix_figures figures() const override { return {input_.all_entries, road_->shape(), chosen()}; }
 
   int solve(const door_call<Int>& call, solution_figures& figures) override {
     call.control[control::refinement_steps] = 0;
