@@ -1,10 +1,9 @@
 // Products with a triangular matrix and their inverse, the triangular solve. With the triangle on the left
 // the columns of B don't depend on each other, else its rows: each part works on its own.
 //
-// A large triangle with few such lines is halved instead, and so is that of most large products. What one
-// half of B contributes to the other is a general product, which uses all threads.
+// A large triangle with few such lines is halved instead. What one half of B contributes to the other is a
+// general product, which uses all threads.
 
-#include <type_traits>
 #include <utility>
 
 #include "common/core/blas.h"
@@ -103,17 +102,14 @@ class halves {
   std::int64_t ldb_;
 };
 
-// Halving pays where slices would be thin, and for large work if the kernel is slower than gemm. With alpha 0
-// the triangle isn't read at all, which only the kernel knows to do.
+// Halving pays where slices would be thin. With alpha 0 the triangle isn't read at all, which only the kernel knows to do.
 template <class T>
-bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, bool slow_kernel) {
+bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha) {
   constexpr std::int64_t least_order = 512, thin_slice = 40;
-  constexpr work_time large_work{10000};  // below it the further regions cost more than gemm gains
   const std::int64_t order = where == side::left ? m : n, lines = where == side::left ? n : m;
   if (order < least_order || alpha == T(0)) return false;
   const std::int64_t threads = threads_to_cut_for(thread_budget());
-  if (threads == 1) return false;
-  return lines / threads <= thin_slice || (slow_kernel && triangle_time<T>(order, lines) >= large_work);
+  return threads > 1 && lines / threads <= thin_slice;
 }
 
 }  // namespace
@@ -121,11 +117,9 @@ bool worth_halving(side where, std::int64_t m, std::int64_t n, T alpha, bool slo
 template <class T>
 void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  // Only for doubles on the left does the core have a kernel that is made of gemm's steps.
-  const bool slow_kernel = where == side::right || !std::is_same_v<real_of<T>, double>;
-  if (!worth_halving(where, m, n, alpha, slow_kernel)) {
+  if (!worth_halving(where, m, n, alpha)) {
     // Small products take longer than triangle_time says, so threads pay sooner.
-    constexpr work_time start = thread_start / 3, meeting{0.005};
+    constexpr work_time start = thread_start / 2, meeting{0.005};
     return run_on_slices(where, m, n, b, ldb, start, meeting,
                          [&](std::int64_t rows, std::int64_t columns, T* slice) {
                            core::trmm(where, uplo, trans, diag, rows, columns, alpha, a, lda, slice, ldb);
@@ -140,8 +134,7 @@ void trmm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_
 template <class T>
 void trsm(side where, triangle uplo, transpose trans, diagonal diag, std::int64_t m, std::int64_t n, T alpha,
           const T* a, std::int64_t lda, T* b, std::int64_t ldb) {
-  constexpr bool slow_kernel = false;  // it halves its slice in the same way
-  if (!worth_halving(where, m, n, alpha, slow_kernel)) {
+  if (!worth_halving(where, m, n, alpha)) {
     constexpr work_time meeting{0.03};  // it goes over its slice more often
     return run_on_slices(where, m, n, b, ldb, thread_start, meeting,
                          [&](std::int64_t rows, std::int64_t columns, T* slice) {

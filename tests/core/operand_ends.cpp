@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "ozr/blas.h"
@@ -24,6 +25,9 @@ using spr2_routine = void(const char*, const int64_t*, const T*, const T*, const
 extern "C" {
 decltype(ozr_blas_sgemm) ozr_blas_xsgemm;
 decltype(ozr_blas_dgemm) ozr_blas_xdgemm;
+decltype(ozr_blas_dtrmm) ozr_blas_xdtrmm;
+decltype(ozr_blas_ctrmm) ozr_blas_xctrmm;
+decltype(ozr_blas_ztrmm) ozr_blas_xztrmm;
 symv_routine<float> ozr_blas_xssymv;
 symv_routine<double> ozr_blas_xdsymv;
 symv_routine<ozr_complex8> ozr_blas_xchemv;
@@ -169,6 +173,32 @@ void check_transposed_gemm(auto* gemm) {
         }
 }
 
+// So have products with a triangle, which read what stands beside it at most.
+template <class T>
+void check_trmm(auto* trmm) {
+  for (const char* letters : {"LLN", "LUT", "LLC", "RUN", "RLT", "RUC"})
+    for (const int64_t order : {1, 9, 35})
+      for (const int64_t lines : {2, 7, 19})
+        for (const fence side : fences) {
+          const bool left = letters[0] == 'L', lower = letters[1] == 'L';
+          const int64_t m = left ? order : lines, n = left ? lines : order;
+          const fenced a(whole_numbers<T>(order * order, 1), side), b(whole_numbers<T>(m * n, 2), side);
+          const auto factor = [&](int64_t i, int64_t j) {
+            if (letters[2] != 'N') std::swap(i, j);
+            const T element = (i >= j) == lower || i == j ? a.data()[i + j * order] : T(0);
+            return letters[2] == 'C' ? conjugate(element) : element;
+          };
+          std::vector<T> expected(m * n);
+          for (int64_t j = 0; j < n; ++j)
+            for (int64_t i = 0; i < m; ++i)
+              for (int64_t l = 0; l < order; ++l)
+                expected[i + j * m] +=
+                    T(2) * (left ? factor(i, l) * b.data()[l + j * m] : b.data()[i + l * m] * factor(l, j));
+          call(trmm, letters[0], letters[1], letters[2], 'N', m, n, T(2), a.data(), order, b.data(), m);
+          EXPECT_EQ(b.values(), expected) << letters << " " << m << " " << n;
+        }
+}
+
 // The parameter names a set of kernels. Prescott is what OpenBLAS takes for a processor that it doesn't know.
 using operand_ends = testing::TestWithParam<std::string>;
 INSTANTIATE_TEST_SUITE_P(kernels, operand_ends,
@@ -185,6 +215,9 @@ TEST_P(operand_ends, are_kept_and_results_are_right) {
     check_gemv<ozr_complex16>(ozr_blas_zgemv);
     check_transposed_gemm<float>(ozr_blas_xsgemm);
     check_transposed_gemm<double>(ozr_blas_xdgemm);
+    check_trmm<double>(ozr_blas_xdtrmm);
+    check_trmm<ozr_complex8>(ozr_blas_xctrmm);
+    check_trmm<ozr_complex16>(ozr_blas_xztrmm);
     check_symv(ozr_blas_xssymv);
     check_symv(ozr_blas_xdsymv);
     check_symv(ozr_blas_xchemv);

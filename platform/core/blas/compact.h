@@ -20,6 +20,13 @@
 // function for processors that do.
 #define OZR_INLINE [[gnu::always_inline]] inline
 
+// Functions for processors with 512-bit vectors. In a build for these alone all are, and mustn't be held to less.
+#ifdef __AVX512VL__
+#  define OZR_WIDE
+#else
+#  define OZR_WIDE [[gnu::target("arch=x86-64-v4")]]
+#endif
+
 namespace ozr_core::compact {
 
 enum layout : int32_t { by_rows = 101, by_columns = 102 };

@@ -116,7 +116,7 @@ template <class Kernel>
   kernel.run();
 }
 template <class Kernel>
-[[gnu::noinline, gnu::target("arch=x86-64-v4")]] void run_with_widest_vectors(Kernel kernel) {
+[[gnu::noinline]] OZR_WIDE void run_with_widest_vectors(Kernel kernel) {
   kernel.run();
 }
 

@@ -6,13 +6,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/unset_array.h"
 #include "ozr/types.h"
 #include "platform/core/blas/compact.h"
-
-// OpenBLAS's memory for copied operands: more than enough, and at hand since the last call.
-extern "C" void* blas_memory_alloc(int);
-extern "C" void blas_memory_free(void* memory);
+#include "platform/core/openblas/buffers.h"
 
 namespace ozr_core {
 namespace {
@@ -204,18 +200,16 @@ int64_t even_piece(int64_t n, int64_t most, int64_t unit) {
   return (length + unit - 1) / unit * unit;
 }
 
-// Multiplies the panels of a block of A, `depth` steps long, by as many steps of those of a block of B, which
-// are `length` steps long.
+// Multiplies the panels of a block of A by those of a block of B, which are as many steps long.
 template <class T>
-OZR_INLINE void multiply_panels(const double* a, int64_t depth, const double* b, int64_t length,
-                                const target<T>& c) {
+OZR_INLINE void multiply_panels(const double* a, const double* b, int64_t steps, const target<T>& c) {
   constexpr int parts = tile<T>::parts, tile_rows = tile<T>::rows, tile_columns = tile<T>::columns;
   for (int64_t j = 0; j < c.columns; j += tile_columns) {
     for (int64_t i = 0; i < c.rows; i += tile_rows) {
       const target<T> part = c.part(i, j, tile_rows, tile_columns);
       part.prefetch();
       tile<T> sums;
-      multiply(depth, a + i * depth * parts, b + j * length * parts, sums);
+      multiply(steps, a + i * steps * parts, b + j * steps * parts, sums);
       if (part.rows == tile_rows && part.columns == tile_columns) {
         store_tile(sums, part);
       } else {
@@ -225,97 +219,23 @@ OZR_INLINE void multiply_panels(const double* a, int64_t depth, const double* b,
   }
 }
 
-// The blocks of a product, and the memory for their panels.
 template <class T>
-struct blocking {
-  blocking(const target<T>& c, int64_t inner, double* memory)
-      : steps(even_piece(inner, longest_panel / (tile<T>::columns * sizeof(T)), lanes)),
-        rows(even_piece(c.rows, most_of_a / (steps * sizeof(T)), tile<T>::rows)),
-        columns(even_piece(c.columns, most_of_b / (steps * sizeof(T)), tile<T>::columns)),
-        panels_a(memory),
-        panels_b(memory + steps * rows * tile<T>::parts) {}
-
-  int64_t steps, rows, columns;
-  double *panels_a, *panels_b;
-};
-
-// Multiplies all rows of A by the block of B whose panels are there.
-template <class T>
-[[gnu::target("arch=x86-64-v4")]] void multiply_rows(const blocking<T>& blocks, const lines<T>& a,
-                                                     int64_t depth, const target<T>& c) {
-  for (int64_t i = 0; i < c.rows; i += blocks.rows) {
-    const target<T> part = c.part(i, 0, blocks.rows, c.columns);
-    pack<tile<T>::rows>(a.from(i, 0), part.rows, depth, blocks.panels_a);
-    multiply_panels(blocks.panels_a, depth, blocks.panels_b, depth, part);
-  }
-}
-
-template <class T>
-[[gnu::target("arch=x86-64-v4")]] void multiply(const lines<T>& a, const lines<T>& b, const target<T>& c,
-                                                int64_t inner, double* memory) {
-  const blocking blocks(c, inner, memory);
-  for (int64_t j = 0; j < c.columns; j += blocks.columns) {
-    target<T> strip = c.part(0, j, c.rows, blocks.columns);
-    for (int64_t l = 0; l < inner; l += blocks.steps, strip.beta = 1) {
-      const int64_t depth = std::min(blocks.steps, inner - l);
-      pack<tile<T>::columns>(b.from(j, l), strip.columns, depth, blocks.panels_b);
-      multiply_rows(blocks, a.from(0, l), depth, strip);
-    }
-  }
-}
-
-// The rows of a triangle. Nothing outside it is read.
-template <class T>
-struct triangle_rows {
-  lines<T> rows;
-  bool lower, unit;
-
-  OZR_INLINE triangle_rows corner(int64_t i) const { return {rows.from(i, i), lower, unit}; }
-  OZR_INLINE T operator()(int64_t i, int64_t l) const {
-    if (i == l) return unit ? T(1) : *rows.from(i, l).data;
-    return (l < i) == lower ? *rows.from(i, l).data : T(0);
-  }
-};
-
-// C := alpha A B for a triangle A and the block of B whose panels are there. A panel of A has the steps that
-// aren't all zeros: a square on the diagonal, and those beside it.
-template <class T>
-[[gnu::target("arch=x86-64-v4")]] void multiply_corner(const blocking<T>& blocks, const triangle_rows<T>& a,
-                                                       const target<T>& c) {
-  constexpr int tile_rows = tile<T>::rows, step_of_a = tile<T>::parts * tile_rows,
-                step_of_b = tile<T>::parts * tile<T>::columns;
-  for (int64_t i = 0; i < c.rows; i += tile_rows) {
-    const target<T> part = c.part(i, 0, tile_rows, c.columns);
-    ozr::unset_array<T, tile_rows * tile_rows> square;
-    for (int64_t l = 0; l < part.rows; ++l)
-      for (int64_t row = 0; row < part.rows; ++row) square.data()[row + l * tile_rows] = a(i + row, i + l);
-    const int64_t first = a.lower ? 0 : i, depth = a.lower ? i + part.rows : c.rows - i;
-    const int64_t beside = a.lower ? 0 : i + part.rows;
-    pack<tile_rows>(lines<T>{square.data(), 1, tile_rows, a.rows.conjugated}, part.rows, part.rows,
-                    blocks.panels_a + (i - first) * step_of_a);
-    pack<tile_rows>(a.rows.from(i, beside), part.rows, depth - part.rows,
-                    blocks.panels_a + (beside - first) * step_of_a);
-    multiply_panels(blocks.panels_a, depth, blocks.panels_b + first * step_of_b, c.rows, part);
-  }
-}
-
-// B := alpha A B for a triangle A. Once a block of B is copied, its rows are free for their own result; it
-// also adds to the rows that came before it, which are the lower ones for a lower triangle.
-template <class T>
-[[gnu::target("arch=x86-64-v4")]] void multiply(const triangle_rows<T>& a, const target<T>& b,
-                                                double* memory) {
-  const blocking blocks(b, b.rows, memory);
-  for (int64_t j = 0; j < b.columns; j += blocks.columns) {
-    for (int64_t done = 0; done < b.rows; done += blocks.steps) {
-      const int64_t depth = std::min(blocks.steps, b.rows - done);
-      const int64_t l = a.lower ? b.rows - done - depth : done, first_done = a.lower ? l + depth : 0;
-      target<T> own = b.part(l, j, depth, blocks.columns),
-                before = b.part(first_done, j, done, blocks.columns);
-      own.beta = 0;
-      before.beta = 1;
-      pack<tile<T>::columns>(lines<T>{own.data, b.ld, 1, false}, own.columns, depth, blocks.panels_b);
-      multiply_corner(blocks, a.corner(l), own);
-      multiply_rows(blocks, a.rows.from(first_done, l), depth, before);
+OZR_WIDE void multiply(const lines<T>& a, const lines<T>& b, const target<T>& c, int64_t inner,
+                       double* memory) {
+  const int64_t steps = even_piece(inner, longest_panel / (tile<T>::columns * sizeof(T)), lanes),
+                rows = even_piece(c.rows, most_of_a / (steps * sizeof(T)), tile<T>::rows),
+                columns = even_piece(c.columns, most_of_b / (steps * sizeof(T)), tile<T>::columns);
+  double *const panels_a = memory, *const panels_b = memory + steps * rows * tile<T>::parts;
+  for (int64_t j = 0; j < c.columns; j += columns) {
+    target<T> strip = c.part(0, j, c.rows, columns);
+    for (int64_t l = 0; l < inner; l += steps, strip.beta = 1) {
+      const int64_t depth = std::min(steps, inner - l);
+      pack<tile<T>::columns>(b.from(j, l), strip.columns, depth, panels_b);
+      for (int64_t i = 0; i < c.rows; i += rows) {
+        const target<T> part = strip.part(i, 0, rows, strip.columns);
+        pack<tile<T>::rows>(a.from(i, l), part.rows, depth, panels_a);
+        multiply_panels(panels_a, panels_b, depth, part);
+      }
     }
   }
 }
@@ -333,21 +253,9 @@ void multiply_by_panels(char transa, char transb, int64_t m, int64_t n, int64_t 
   blas_memory_free(memory);
 }
 
-template <class T>
-void multiply_by_panels(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
-                        int64_t lda, T* b, int64_t ldb) {
-  const bool plain = trans == 'N';
-  const triangle_rows<T> rows = {
-      {a, plain ? 1 : lda, plain ? lda : 1, trans == 'C'}, (uplo == 'L') == plain, diag == 'U'};
-  void* const memory = blas_memory_alloc(0);
-  multiply(rows, target<T>{b, ldb, m, n, alpha, T(0)}, static_cast<double*>(memory));
-  blas_memory_free(memory);
-}
-
 #define OZR_INSTANTIATE(T)                                                                                \
   template void multiply_by_panels(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, \
-                                   int64_t, T, T*, int64_t);                                              \
-  template void multiply_by_panels(char, char, char, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);
+                                   int64_t, T, T*, int64_t);
 OZR_INSTANTIATE(double)
 OZR_INSTANTIATE(ozr_complex16)
 

@@ -11,9 +11,4 @@ template <class T>
 void multiply_by_panels(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                         int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
 
-// B := alpha op(A) B for a triangle A.
-template <class T>
-void multiply_by_panels(char uplo, char trans, char diag, int64_t m, int64_t n, T alpha, const T* a,
-                        int64_t lda, T* b, int64_t ldb);
-
 }  // namespace ozr_core

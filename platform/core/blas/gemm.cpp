@@ -1,5 +1,5 @@
-// General products in place of OpenBLAS's, and products with a triangle. Each goes to the kernels that are fastest for
-// its type, shape and size, and most to OpenBLAS's own.
+// General products in place of OpenBLAS's. Each goes to the kernels that are fastest for its type, shape and size, and most
+// to OpenBLAS's own.
 #include <algorithm>
 #include <complex>
 
@@ -10,8 +10,7 @@
 #include "platform/core/blas/cblas.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/blas/double_gemm.h"
-#include "platform/core/blas/transposed_gemm.h"
-#include "platform/core/blas/triangular.h"
+#include "platform/core/blas/small_products.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {
@@ -23,12 +22,6 @@ using ozr::capital;
 // Products of up to so many multiplications are OpenBLAS's. Its kernels for small ones are slower for complex elements.
 template <class T>
 constexpr double most_small = element<T>::parts == 2 ? 2e5 : 1e6;
-
-// Whether copying the operands pays. It doesn't for small products, nor for flat ones.
-template <class T>
-bool is_worth_panels(int64_t m, int64_t n, int64_t k) {
-  return std::min({m, n, k}) >= 32 && 1.0 * m * n * k > most_small<T>;
-}
 
 // OpenBLAS's kernels for small products, which read the operands where they are. One adds to beta C, the other
 // doesn't look at what C holds.
@@ -148,29 +141,14 @@ template <class T>
       return true;
   }
   if constexpr (std::is_same_v<ozr::real_of<T>, double>) {
-    if (is_worth_panels<T>(m, n, k) && ozr_serv_cpu_detect() == 7) {
+    constexpr int64_t least_size = 32;  // for which copying the operands pays
+    if (std::min({m, n, k}) >= least_size && 1.0 * m * n * k > most_small<T> && ozr_serv_cpu_detect() == 7) {
       multiply_by_panels(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
       return true;
     }
   }
   if constexpr (element<T>::parts == 2)
     return multiply_vector(letter_a, letter_b, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  return false;
-}
-
-// Likewise false for B := alpha op(A) B or alpha B op(A) with a triangle A.
-template <class T>
-bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
-                          const T* a, int64_t lda, T* b, int64_t ldb) {
-  if constexpr (std::is_same_v<ozr::real_of<T>, double>) {
-    if (side == 'L' && is_worth_panels<T>(m, n, m / 2) && alpha != T(0) && lda >= m && ldb >= m &&
-        cblas_uplo(uplo) && cblas_trans(trans) && cblas_diag(diag) && ozr_serv_cpu_detect() == 7) {
-      multiply_by_panels(uplo, trans, diag, m, n, alpha, a, lda, b, ldb);
-      return true;
-    }
-  }
-  if constexpr (ozr::is_complex<T>)
-    return multiply_by_halves(side, uplo, trans, diag, m, n, alpha, a, lda, b, ldb);
   return false;
 }
 
@@ -197,26 +175,7 @@ bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m
     cblas_##p##gemm(by_columns, cblas_trans(capital(*transa)), cblas_trans(capital(*transb)), *m, *n,        \
                     is_scaling ? 0 : *k, address alpha, a, *lda, b, *ldb, address beta, c, *ldc);            \
   }
-#define OZR_TRMM(p, T, scalar, address)                                                                    \
-  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag, \
-                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,       \
-                                  int64_t ldb);                                                            \
-  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                        \
-  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m, \
-                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                    \
-                const int64_t* ldb) {                                                                      \
-    using namespace ozr_core;                                                                              \
-    if (multiply_by_triangle(capital(*side), capital(*uplo), capital(*trans), capital(*diag), *m, *n,      \
-                             *alpha, a, *lda, b, *ldb))                                                    \
-      return;                                                                                              \
-    cblas_##p##trmm(by_columns, cblas_side(capital(*side)), cblas_uplo(capital(*uplo)),                    \
-                    cblas_trans(capital(*trans)), cblas_diag(capital(*diag)), *m, *n, address alpha, a,    \
-                    *lda, b, *ldb);                                                                        \
-  }
 OZR_GEMM(s, float, float, *)
 OZR_GEMM(d, double, double, *)
 OZR_GEMM(c, ozr_complex8, const ozr_complex8*, )
 OZR_GEMM(z, ozr_complex16, const ozr_complex16*, )
-OZR_TRMM(d, double, double, *)
-OZR_TRMM(c, ozr_complex8, const ozr_complex8*, )
-OZR_TRMM(z, ozr_complex16, const ozr_complex16*, )

@@ -10,7 +10,7 @@
 #include "common/core/blas.h"
 #include "common/core/extents.h"
 #include "common/unset_array.h"
-#include "platform/core/blas/transposed_gemm.h"
+#include "platform/core/blas/small_products.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {

@@ -1,13 +1,11 @@
-// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and complex products with a
-// triangle. They take the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the
-// zeros beside the triangle.
+// Triangular solves on the calling thread, op(A) X = alpha B and X op(A) = alpha B, and products with a triangle. They take
+// the place of OpenBLAS's, whose kernels compute one number at a time or, in products, most of the zeros beside the
+// triangle.
 //
 // A large triangle is halved: one half of the unknowns is found first, and what it contributes to the other
 // half is a general product. With a small triangle several lines of B are solved at a time, one in each lane
 // of vectors. A line is a column of B when the triangle stands on the left, else a row. Products take the same steps
-// the other way round.
-#include "platform/core/blas/triangular.h"
-
+// the other way round, down to larger triangles. Without 512-bit vectors OpenBLAS is nearly as fast, and does them.
 #include <algorithm>
 #include <cmath>
 
@@ -17,6 +15,7 @@
 #include "common/unset_array.h"
 #include "platform/core/blas/cblas.h"
 #include "platform/core/blas/compact.h"
+#include "platform/core/blas/small_products.h"
 #include "platform/core/services.h"
 
 namespace ozr_core {
@@ -36,12 +35,11 @@ template <class V>
 struct twice {
   V first, second;
 
-  friend twice operator+(const twice& x, const twice& y) { return {x.first + y.first, x.second + y.second}; }
   friend twice operator-(const twice& x, const twice& y) { return {x.first - y.first, x.second - y.second}; }
 };
 
 // A small triangle, read as a lower one whose first unknown comes first. Rows lie in groups, column after
-// column, and for solves the diagonal holds reciprocals.
+// column, and the diagonal holds reciprocals.
 template <class T>
 struct small_triangle {
   static constexpr int64_t most = 32;
@@ -58,8 +56,6 @@ template <class V, class R>
   return {factor.real() * x.re - factor.imag() * x.im, factor.real() * x.im + factor.imag() * x.re};
 }
 
-enum class task { solve, multiply };
-
 // Solves as many lines as a number has lanes.
 template <class T, class Number>
 [[gnu::always_inline]] inline void substitute(const small_triangle<T>& triangle, Number* x) {
@@ -74,22 +70,6 @@ template <class T, class Number>
       for (int j = 0; j < r; ++j) sums[r] = sums[r] - times(l[j * group + r], sums[j]);
       x[i + r] = sums[r] = times(l[r * group + r], sums[r]);
     }
-  }
-}
-
-// Multiplies as many.
-template <class T, class Number>
-[[gnu::always_inline]] inline void multiply(const small_triangle<T>& triangle, Number* x) {
-  for (int64_t i = triangle.order - group; i >= 0; i -= group) {
-    const T* l = triangle.elements.data() + i * triangle.most;
-    Number sums[group] = {};
-    for (int64_t j = 0; j < i; ++j, l += group) {
-      const Number factor = x[j];
-      for (int r = 0; r < group; ++r) sums[r] = sums[r] + times(l[r], factor);
-    }
-    for (int j = 0; j < group; ++j)
-      for (int r = j; r < group; ++r) sums[r] = sums[r] + times(l[j * group + r], x[i + j]);
-    std::copy_n(sums, group, x + i);
   }
 }
 
@@ -147,9 +127,9 @@ template <way where, class V, class T, class Number>
       move_one(b.data[p * b.unknown_step + lane * b.line_step], p, lane);
 }
 
-template <task what, int bytes, class T>
-[[gnu::always_inline]] inline void run_on_lines(const small_triangle<T>& triangle, int64_t order, T scale,
-                                                line_view<T> b) {
+template <int bytes, class T>
+[[gnu::always_inline]] inline void solve_lines(const small_triangle<T>& triangle, int64_t order, T scale,
+                                               line_view<T> b) {
   using V = typename compact::vector_of<typename element<T>::real, bytes>::type;
   using Number = std::conditional_t<element<T>::parts == 2, pair<V>, twice<V>>;
   constexpr int64_t lanes = sizeof(Number) / sizeof(T);
@@ -162,16 +142,18 @@ template <task what, int bytes, class T>
     move<way::in, V>(x, order, count, b);
     if (scale != T(1))
       for (int64_t p = 0; p < order; ++p) x[p] = times(scale, x[p]);
-    what == task::solve ? substitute(triangle, x) : multiply(triangle, x);
+    substitute(triangle, x);
     move<way::out, V>(x, order, count, b);
   }
 }
 
-template <task what, class T>
-[[gnu::target("arch=x86-64-v4")]] void run_on_lines_wide(const small_triangle<T>& triangle, int64_t order,
-                                                         T scale, const line_view<T>& b) {
-  run_on_lines<what, 64>(triangle, order, scale, b);
+template <class T>
+OZR_WIDE void solve_lines_wide(const small_triangle<T>& triangle, int64_t order, T scale,
+                               const line_view<T>& b) {
+  solve_lines<64>(triangle, order, scale, b);
 }
+
+enum class task { solve, multiply };
 
 template <class T>
 struct triangular_system {
@@ -195,7 +177,12 @@ struct triangular_system {
   template <task what>
   void run(int64_t first, int64_t order, T scale) const {
     constexpr int64_t most = small_triangle<T>::most;
-    if (order <= most) return run_small<what>(first, order, scale);
+    if constexpr (what == task::solve) {
+      if (order <= most) return solve_small(first, order, scale);
+    } else if (order <= largest_triangle) {
+      return multiply_by_small_triangle(left, lower, trans, unit, left ? order : lines, left ? lines : order,
+                                        scale, at(first, first), lda, unknown(first), ldb);
+    }
     const int64_t half = (order / 2 + most - 1) / most * most;
     const int64_t known = ascending() ? first : first + order - half;
     const int64_t rest = order - half, next = ascending() ? first + half : first;
@@ -221,7 +208,6 @@ struct triangular_system {
   }
 
   // Rows and columns of the copy lie so far apart in A. A unit diagonal isn't read. False when a reciprocal overflows.
-  template <task what>
   bool copy(const T* from, int64_t order, int64_t row_step, int64_t column_step,
             small_triangle<T>& to) const {
     const bool conjugated = trans == transpose::conjugate;
@@ -242,7 +228,7 @@ struct triangular_system {
           const T element = stored ? source[(i + j) * column_step + r * row_step] : T(r == j);
           l[r] = conjugated ? conjugate(element) : element;
         }
-        if (what == task::solve && !unit && j < count) {
+        if (!unit && j < count) {
           l[j] = T(1) / l[j];
           largest = std::max(largest, magnitude(l[j]));
         }
@@ -268,12 +254,11 @@ struct triangular_system {
     }
   }
 
-  template <task what>
-  void run_small(int64_t first, int64_t order, T scale) const {
+  void solve_small(int64_t first, int64_t order, T scale) const {
     const int64_t begin = ascending() ? first : first + order - 1, step = ascending() ? 1 : -1;
     small_triangle<T> triangle;
-    if (!copy<what>(at(begin, begin), order, step * (left ? at(1, 0) - a : at(0, 1) - a),
-                    step * (left ? at(0, 1) - a : at(1, 0) - a), triangle))
+    if (!copy(at(begin, begin), order, step * (left ? at(1, 0) - a : at(0, 1) - a),
+              step * (left ? at(0, 1) - a : at(1, 0) - a), triangle))
       return divide(begin, order, step, scale);
     const line_view<T> view{unknown(begin), unknown(step) - unknown(0), left ? ldb : 1, lines};
     // Shorter vectors for a rest that would leave most lanes of a long one empty.
@@ -281,11 +266,11 @@ struct triangular_system {
     const int64_t over = lines % lanes;
     const int64_t wide = ozr_serv_cpu_detect() != 7 ? 0 : over <= lanes / 2 ? lines - over : lines;
     if (wide > 0)  // Merely to enter it takes a processor with such vectors.
-      run_on_lines_wide<what>(triangle, order, scale, {view.data, view.unknown_step, view.line_step, wide});
+      solve_lines_wide(triangle, order, scale, {view.data, view.unknown_step, view.line_step, wide});
     const line_view<T> rest{view.data + wide * view.line_step, view.unknown_step, view.line_step,
                             lines - wide};
-    rest.lines <= lanes / 4 ? run_on_lines<what, 16>(triangle, order, scale, rest)
-                            : run_on_lines<what, 32>(triangle, order, scale, rest);
+    rest.lines <= lanes / 4 ? solve_lines<16>(triangle, order, scale, rest)
+                            : solve_lines<32>(triangle, order, scale, rest);
   }
 };
 
@@ -360,26 +345,21 @@ void trsm(const char* routine, const char* side_letter, const char* uplo_letter,
   system.template run<task::solve>(0, order, alpha);
 }
 
-}  // namespace
-
+// Answers false when the product is one for OpenBLAS, as are those with invalid arguments.
 template <class T>
-bool multiply_by_halves(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
-                        const T* a, int64_t lda, T* b, int64_t ldb) {
-  const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
-  // In small products copying takes longest: the triangle, and the columns of B, each into a lane.
-  constexpr int64_t least_order = 256 / sizeof(typename element<T>::real), least_rows = 16,
-                    least_columns = 32;
-  if ((left ? m : n) < least_order || (left ? n < least_columns : m < least_rows) || alpha == T(0) ||
+bool multiply_by_triangle(char side, char uplo, char trans, char diag, int64_t m, int64_t n, T alpha,
+                          const T* a, int64_t lda, T* b, int64_t ldb) {
+  if (ozr_serv_cpu_detect() != 7 || std::min(m, n) < 1 || alpha == T(0) ||
       invalid_argument(side, uplo, trans, diag, m, n, lda, ldb) != 0)
     return false;
+  const bool left = side == 'L', lower = (uplo == 'L') == (trans == 'N');
   const triangular_system<T> system{left, lower, diag == 'U', parse_transpose<T>(trans), a, lda,
                                     b,    ldb,   left ? n : m};
   system.template run<task::multiply>(0, left ? m : n, alpha);
   return true;
 }
-#define OZR_MULTIPLY_BY_HALVES(p, T) template decltype(multiply_by_halves<T>) multiply_by_halves<T>;
-OZR_FOR_COMPLEX_TYPES(OZR_MULTIPLY_BY_HALVES)
 
+}  // namespace
 }  // namespace ozr_core
 
 // The names by which OpenBLAS itself calls them.
@@ -393,3 +373,22 @@ OZR_DEFINE_TRSM(s, float, "STRSM")
 OZR_DEFINE_TRSM(d, double, "DTRSM")
 OZR_DEFINE_TRSM(c, ozr_complex8, "CTRSM")
 OZR_DEFINE_TRSM(z, ozr_complex16, "ZTRSM")
+#define OZR_TRMM(p, T, scalar, address)                                                                    \
+  extern "C" void cblas_##p##trmm(int32_t layout, int32_t side, int32_t uplo, int32_t trans, int32_t diag, \
+                                  int64_t m, int64_t n, scalar alpha, const T* a, int64_t lda, T* b,       \
+                                  int64_t ldb);                                                            \
+  extern "C" decltype(ozr_blas_##p##trmm) p##trmm_;                                                        \
+  void p##trmm_(const char* side, const char* uplo, const char* trans, const char* diag, const int64_t* m, \
+                const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                    \
+                const int64_t* ldb) {                                                                      \
+    using namespace ozr_core;                                                                              \
+    if (multiply_by_triangle(capital(*side), capital(*uplo), capital(*trans), capital(*diag), *m, *n,      \
+                             *alpha, a, *lda, b, *ldb))                                                    \
+      return;                                                                                              \
+    cblas_##p##trmm(by_columns, cblas_side(capital(*side)), cblas_uplo(capital(*uplo)),                    \
+                    cblas_trans(capital(*trans)), cblas_diag(capital(*diag)), *m, *n, address alpha, a,    \
+                    *lda, b, *ldb);                                                                        \
+  }
+OZR_TRMM(d, double, double, *)
+OZR_TRMM(c, ozr_complex8, const ozr_complex8*, )
+OZR_TRMM(z, ozr_complex16, const ozr_complex16*, )
