@@ -1,5 +1,6 @@
 // Matrices with elements that are infinite or no numbers: each call ends, says that it has failed, and writes nothing beside
 // its arrays. LAPACK's own routines hung, or wrote there.
+#include "ozr/blas_core.h"
 #include "ozr/lapack_core.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
@@ -112,6 +113,17 @@ TEST(MatricesWithoutNumbers, EndTheRelativelyRobustMethod) {
   EXPECT_EQ(found, 0);
 }
 
+TEST(MatricesWithoutNumbers, EndTheReductionOfComplexBands) {
+  constexpr std::int64_t diagonals = 3;
+  std::vector<ozr_complex16> band(diagonals * n, 1), work(n);
+  band[diagonals * n / 2] = std::numeric_limits<double>::infinity();
+  std::vector<double> values(n), real_work(3 * n);
+  std::int64_t info = 0;
+  call(ozr_lapack_zhbev, 'N', 'U', n, diagonals - 1, band.data(), diagonals, values.data(), nullptr, 1,
+       work.data(), real_work.data(), &info);
+  EXPECT_GT(info, 0);
+}
+
 template <class T, class Factor>
 void expect_inside(const Factor& factor) {
   for (const char uplo : {'U', 'L'}) {
@@ -142,6 +154,56 @@ TEST(MatricesWithoutNumbers, HaveTheirPivotsInside) {
   EXPECT_EQ(info, 1);
   EXPECT_EQ(rows, (std::vector<std::int64_t>{1, 2}));
   EXPECT_EQ(columns, (std::vector<std::int64_t>{1, 2}));
+}
+
+TEST(ModifiedRotations, EndForAllWeights) {
+  constexpr double most = std::numeric_limits<double>::max();
+  double first = 1, second = std::numeric_limits<double>::infinity(), x = 4, rotation[5];
+  call(ozr_blas_drotmg, &first, &second, &x, 5.0, rotation);
+  EXPECT_FALSE(std::isfinite(second));
+  first = 0, second = -1, x = 0;
+  call(ozr_blas_drotmg, &first, &second, &x, 1e-200, rotation);
+  EXPECT_EQ(first, 0);
+  first = second = most, x = 1;
+  call(ozr_blas_drotmg, &first, &second, &x, 1.0, rotation);
+  EXPECT_DOUBLE_EQ(first * x * (x / most), 2);
+}
+
+// Sums of these are infinite, and the difference of two such sums is no number.
+TEST(MatricesOfTheLargestNumbers, EndInsideTheirArrays) {
+  constexpr double most = std::numeric_limits<double>::max();
+  std::vector<double> packed{-most / 2, -most / 2, most / 4, 0, most, most};
+  packed.resize(20);
+  std::vector<std::int64_t> pivots(10, 7);
+  std::int64_t info = 0;
+  call(ozr_lapack_dsptrf, 'L', 3, packed.data(), pivots.data(), &info);
+  EXPECT_EQ(pivots[3], 7);
+
+  std::vector<double> d{most, 0, 0}, e{most, 0}, vectors(9), work(12);
+  info = 0;
+  call(ozr_lapack_dbdsqr, 'L', 3, 3, 0, 0, d.data(), e.data(), vectors.data(), 3, nullptr, 1, nullptr, 1,
+       work.data(), &info);
+  EXPECT_GT(info, 0);
+}
+
+TEST(Bisection, StaysInsideItsArrays) {
+  std::vector<double> d{.8, .1}, e{-.9}, values(8, 7), work(50);
+  std::vector<std::int64_t> blocks(8), ends(8), integers(50);
+  std::int64_t found = 7, block_count = 0, info = 0;
+  call(ozr_lapack_dstebz, 'V', 'B', 2, 0.0, not_a_number<double>(), 0, 0, 0.0, d.data(), e.data(), &found,
+       &block_count, values.data(), blocks.data(), ends.data(), work.data(), integers.data(), &info);
+  EXPECT_EQ(found, 0);
+  constexpr double far = std::numeric_limits<double>::infinity();
+  call(ozr_lapack_dstebz, 'V', 'B', 2, -far, far, 0, 0, 0.0, d.data(), e.data(), &found, &block_count,
+       values.data(), blocks.data(), ends.data(), work.data(), integers.data(), &info);
+  EXPECT_EQ(found, 2);
+  values[2] = 7;
+  // Beside the large one, the other singular value and its negative look like more zeros than there is room for.
+  d = {1e-30, 1e9}, e = {0};
+  call(ozr_lapack_dbdsvdx, 'U', 'N', 'A', 2, d.data(), e.data(), 0.0, 0.0, 0, 0, &found, values.data(),
+       nullptr, 4, work.data(), integers.data(), &info);
+  EXPECT_EQ(found, 2);
+  EXPECT_EQ(values[2], 7);
 }
 
 }  // namespace
