@@ -26,10 +26,6 @@ inline constexpr std::int64_t strip_width = 48;
 inline constexpr std::int64_t most_unshared_columns = 192;
 inline constexpr std::int64_t strip_work_size = most_unshared_columns * widest_block;
 
-// Panels that fit the first cache are done soonest column by column: the matrix products of the larger ones'
-// kernel take too long to start.
-inline constexpr std::int64_t largest_small_panel = 4096;
-
 // An array for each worker. Workers don't share cache lines.
 template <class E>
 class worker_arrays {
@@ -255,9 +251,6 @@ class dense_front {
       next = with_width(front_, next, reduce_live_columns(next, panel, ld, tau, errors));
       if (next.width > 0)
         core::larft(core::q_form::qr, next.height, next.width, panel, ld, tau, t, widest_block);
-    } else if (next.height * next.width <= largest_small_panel) {
-      core::geqr2(next.height, next.width, panel, ld, tau, t);
-      core::larft(core::q_form::qr, next.height, next.width, panel, ld, tau, t, widest_block);
     } else {
       core::laqrf(next.height, next.width, panel, ld, tau, t, widest_block);
     }
@@ -306,8 +299,10 @@ class dense_front {
     for (std::int64_t j = 0; j < of.width; ++j) {
       const std::int64_t rows = rows_left(of, j);
       T* const v = panel + j * ld + j;
-      const T left = rows < 1 ? 0 : core::nrm2(rows, v, 1);
-      if (const verdict found = judge(of.column + j, left, errors[j]); found != verdict::sound) {
+      // Lengths may be NaN, so that alone tells where no row is left.
+      const verdict found =
+          rows < 1 ? verdict::dead : judge(of.column + j, core::nrm2(rows, v, 1), errors[j]);
+      if (found != verdict::sound) {
         front_.dead[of.column + j] = static_cast<I>(found);
         --front_.rank;
         return j;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cfenv>
 
+#include "common/core/reflectors.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
 #include "tests/lapack/reflections.h"
@@ -92,6 +94,42 @@ TYPED_TEST(Panel, ColumnsOfDifferentSizesHaveTheFactorsOfOrdinaryOnes) {
     a.for_each([&](auto i, auto j, T& element) { element /= i <= j ? scale(j) : 1; });
     expect_qr(original, a, tau);
   }
+}
+
+// The core applies a reflector while it prepares the next one. Either may end in zeros before the other, or be none. Squares
+// that overflow on the way are no error to trap.
+TYPED_TEST(Panel, ReflectorsMayEndInZerosAndHaveTinyOrHugeSquares) {
+  using T = TypeParam;
+  const int half_range = limits<T>::max_exponent / 2 + 8;
+  for (const int exponent : {0, half_range, -half_range})
+    for (const std::int64_t slope : {-3, 3}) {
+      SCOPED_TRACE(testing::Message() << "exponent " << exponent << ", slope " << slope);
+      const auto scale = std::ldexp(ozr::real_of<T>(1), exponent);
+      matrix<T> original = random_matrix<T>(30, 9, 1), t(9, 9, not_a_number<T>());
+      original.for_each([&](auto i, auto j, T& element) {
+        if (j == 4 || i > 15 + slope * (j - 4)) element = 0;
+      });
+      matrix<T> a = original;
+      for (T& element : a.values) element *= scale;
+      std::vector<T> tau(9);
+      feenableexcept(FE_OVERFLOW);
+      ozr::core::laqrf(30, 9, a.data(), a.ld, tau.data(), t.data(), t.ld);
+      fedisableexcept(FE_OVERFLOW);
+      a.for_each([&](auto i, auto j, T& element) { element /= i <= j ? scale : 1; });
+      expect_qr(original, a, tau);
+      expect_triangular_factor(a, tau, t);
+    }
+}
+
+// Rounding errors of plain sums would all go one way.
+TYPED_TEST(Panel, TallColumnsOfLikeElementsKeepTheirDigits) {
+  using T = TypeParam;
+  constexpr std::int64_t m = 1'000'000;
+  std::vector<T> a(2 * m, T(0.1)), tau(2), work(2);
+  ozr::core::geqr2(m, 2, a.data(), m, tau.data(), work.data());
+  const auto length = 1000 * std::real(T(0.1)), few = 500 * limits<T>::epsilon() * length;
+  EXPECT_NEAR(std::abs(a[0]), length, few);
+  EXPECT_NEAR(std::abs(a[m]), length, few);
 }
 
 // Large enough for slices.

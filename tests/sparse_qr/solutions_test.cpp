@@ -127,6 +127,12 @@ TYPED_TEST(solutions, solve_consistent_systems_whose_pattern_lacks_rank) {
   EXPECT_GT(deficient, 300);
 }
 
+TEST(dead_columns, are_those_without_a_row_even_beside_nan) {
+  problem<double> given(by_rows<double>(2, {1, NAN, 0, 0}));
+  given.prepare();
+  EXPECT_EQ(given.state().rank_total, 1);
+}
+
 TEST(dead_columns, are_zero_when_all_values_are) {
   problem<double> given(by_rows<double>(2, {1, 1, 1, 1}));
   ASSERT_EQ(given.reorder(), 0);
