@@ -106,6 +106,26 @@ TEST(Limits, CooWithoutMemory) {
   });
 }
 
+// Sums are held while many entries in a row follow each other, be it one of the transpose.
+TEST(Limits, CooWithLongRows) {
+  for_all_kinds([]<class T, class I>() {
+    const letters how{'G', 'L', 'N', 'F'};
+    for (const char trans : {'N', 'T', 'C'}) {
+      const bool plain = trans == 'N';
+      const I m = plain ? 9 : 1500, k = plain ? 1500 : 9;
+      auto from = random_entries<T>(m, k, 1);
+      std::ranges::sort(from, {}, [=](const auto& e) { return plain ? e.i : e.j; });
+      const coo<T, I> a(from, m, k, how);
+      const matrix<T> x = whole_matrix<T>(1500, 1, 2);
+      matrix<T> y = whole_matrix<T>(9, 1, 3), expected = y;
+      const T alpha = make<T>(1, 2), beta = make<T>(0, 2);
+      add_product(alpha, op(trans, model(from, m, k, how)), x, beta, expected);
+      apply(coo<T, I>::mv, a, std::tuple(trans, m, k), alpha, how, x.data(), beta, y.data());
+      EXPECT_TRUE(close(y.values, expected.values, 0)) << trans;
+    }
+  });
+}
+
 // Sizes of 0 leave the output alone even where beta would clear it, in the formats that return at once.
 TEST(Limits, EmptyMatrices) {
   const std::vector<double> untouched(6, 5), cleared = {0, 0, 0, 5, 5, 5};

@@ -24,6 +24,19 @@ entry_list<T, I> untransposed(entry_list<T, I> a, interpretation& how) {
   return a;
 }
 
+// Whether a dozen entries or more follow each other in a row, as a look at some tells.
+template <class T, class I>
+bool has_long_runs(const entry_list<T, I>& a) {
+  constexpr int64_t looks = 16, length = 16, dozen = 12;
+  if (a.count < looks * length * length) return false;
+  int64_t ends = 0;
+  for (int64_t look = 0; look < looks; ++look) {
+    const I* const row = a.row_index + look * (a.count / looks);
+    for (int64_t e = 0; e < length; ++e) ends += row[e] != row[e + 1];
+  }
+  return ends * dozen <= looks * length;
+}
+
 // Adds alpha A in to out, for `width` neighbouring columns of dense matrices whose rows lie ld apart.
 template <bool IsVector, class T, class I>
 void add_entries(const entry_list<T, I>& a, const request& ask, T alpha, const T* in, int64_t ld_in, T* out,
@@ -34,6 +47,19 @@ void add_entries(const entry_list<T, I>& a, const request& ask, T alpha, const T
       out[to * ld_out + c] += factor * in[from * ld_in + c];
   };
   if (ask.all_count() && !ask.mirrored) {
+    // Each entry would wait until memory has the sum of those before it. But the processor can't foresee where short runs
+    // end.
+    if (IsVector && has_long_runs(a)) {
+      for (int64_t e = 0; e < a.count;) {
+        const I row = a.row_index[e];
+        T sum = out[row - a.base];
+        do {
+          sum += alpha * signs.own(a.values[e]) * in[a.col_index[e] - a.base];
+        } while (++e < a.count && a.row_index[e] == row);
+        out[row - a.base] = sum;
+      }
+      return;
+    }
     for (int64_t e = 0; e < a.count; ++e)
       add(a.row_index[e] - a.base, alpha * signs.own(a.values[e]), a.col_index[e] - a.base);
     return;
