@@ -86,7 +86,8 @@ pencil direct_way<T>::matrices() const {
 // Whether the pattern of A - shift B could be analysed.
 template <class T>
 bool direct_way<T>::has_factor() {
-  if (!factor_ && has_triangle() && !factor_.emplace(matrices()).analyse()) made_ = status::no_memory;
+  if (!factor_ && has_triangle() && !factor_.emplace(matrices()).analyse(b_factor_))
+    made_ = status::no_memory;
   return has_triangle();
 }
 

@@ -20,12 +20,14 @@ class direct_way final : public way_out<T> {
   // one reference is kept without asking for memory.
   using triangle_maker = std::function<status(upper_triangle<double>&)>;
 
-  // The operator and B must outlive the object. B is null where there is none.
-  direct_way(linear_operator<T>& op, triangle_maker make_triangle, const upper_triangle<T>* b = nullptr)
+  // The operator, B and its factor must outlive the object. Both are null where there is no B.
+  direct_way(linear_operator<T>& op, triangle_maker make_triangle, const upper_triangle<T>* b = nullptr,
+             direct_factor<T>* b_factor = nullptr)
       : op_(op),
         dense_time_(dense_solution_time<T>(op.order)),
         make_triangle_(std::move(make_triangle)),
-        b_(b) {}
+        b_(b),
+        b_factor_(b_factor) {}
 
   bool is_rounding(const request<T>& asked, T residual, T largest, const T* x) override;
   std::int64_t depth(work_time most) override;
@@ -47,6 +49,7 @@ class direct_way final : public way_out<T> {
   bool may_factorise_ = true;
   triangle_maker make_triangle_;
   const upper_triangle<T>* b_;
+  direct_factor<T>* b_factor_;
   upper_triangle<double> a_;
   std::optional<triangle_view<double>> b_in_double_;
   workspace<double> b_values_;  // where they had to be converted

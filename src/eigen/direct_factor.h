@@ -33,6 +33,15 @@ class direct_factor {
     return is_analysed_ = call(OZR_TEMBRIX_ANALYSE, matrix, 0, nullptr, nullptr);
   }
 
+  // Takes the analysis of another factor, which must outlive this one and has room for one such guest. The matrices have one
+  // pattern. False where the analysis went by values.
+  [[nodiscard]] bool share_analysis(direct_factor& other) {
+    if (other.control_[OZR_TEMBRIX_MATCHING] != 0) return false;
+    n_ = other.n_;
+    handle_ = other.handle_;
+    return is_analysed_ = true;
+  }
+
   // By the last analysis, if there is one: all matrices must have that pattern. The solver keeps its own copy of them.
   // False when there is no factor, when pivots had to be replaced, and when memory is refused; a definite matrix has one.
   [[nodiscard]] bool factorise_alike(const triangle_view<T>& matrix) {
@@ -65,7 +74,7 @@ class direct_factor {
   [[nodiscard]] bool solve_unjudged(const T* b, T* x, std::int64_t columns) {
     if (has_replaced_pivots()) return call(OZR_TEMBRIX_SOLVE, {}, columns, b, x);
     const int error = tembrix::error_of([&] {
-      owner().solve_unjudged(columns, b, x);
+      owner().solve_unjudged(factor_number(), columns, b, x);
       return OZR_TEMBRIX_SUCCESS;
     });
     lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
@@ -95,16 +104,21 @@ class direct_factor {
   }
 
   bool call(std::int64_t phase, const triangle_view<T>& matrix, std::int64_t columns, const T* b, T* x) {
-    const std::int64_t type = OZR_TEMBRIX_REAL_SYMMETRIC, one = 1, silent = 0;
+    // Another's analysis is neither replaced nor released.
+    if (phase != OZR_TEMBRIX_FACTORISE && phase != OZR_TEMBRIX_SOLVE) handle_ = own_handle_;
+    const std::int64_t type = OZR_TEMBRIX_REAL_SYMMETRIC, kept = 2, number = factor_number(), silent = 0;
     std::int64_t error = 0;
-    ozr_pds_tembrix(handle_, &one, &one, &type, &phase, &n_, matrix.values, matrix.row_start,
+    ozr_pds_tembrix(handle_, &kept, &number, &type, &phase, &n_, matrix.values, matrix.row_start,
                     matrix.col_index, nullptr, &columns, control_, &silent, const_cast<T*>(b), x, &error);
     if (error == OZR_TEMBRIX_STOPPED) throw stopped();
     lacked_memory_ |= error == OZR_TEMBRIX_NO_MEMORY;
     return error == OZR_TEMBRIX_SUCCESS;
   }
 
-  void* handle_[64] = {};
+  std::int64_t factor_number() const { return handle_ == own_handle_ ? 1 : 2; }
+
+  void* own_handle_[64] = {};
+  void** handle_ = own_handle_;  // or that of the factor whose analysis this one shares
   std::int64_t control_[64] = {};
   std::int64_t n_ = 0;
   bool is_analysed_ = false, lacked_memory_ = false;

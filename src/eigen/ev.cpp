@@ -91,7 +91,8 @@ status solve(const call<T, I>& arguments, upper_triangle<T>* b = nullptr,
     }
     linear_operator<T>& op = b ? static_cast<linear_operator<T>&>(*weighted) : a;
     direct_way<T> direct(
-        op, [&matrix](upper_triangle<double>& triangle) { return extract_triangle(matrix, triangle); }, b);
+        op, [&matrix](upper_triangle<double>& triangle) { return extract_triangle(matrix, triangle); }, b,
+        factor);
     if (!is_interval) return krylov_schur<T>(op, asked, &direct);
     asked.with.absolute = false;
     return direct.take(asked);

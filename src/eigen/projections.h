@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <numeric>
 
@@ -72,10 +73,14 @@ class general_projection {
     m_ = krylov.size();
     krylov.copy_projection(form_.data());
     if (core::gees(m_, form_.data(), real_.data(), imaginary_.data(), schur_vectors_.data(), work_.data(),
-                   work_.size()) != 0 ||
-        *std::max_element(&imaginary_[0], &imaginary_[m_]) > largest_imaginary_part) {
+                   work_.size()) != 0)
       return status::failed;
+    T largest = 0, largest_imaginary = 0;
+    for (std::int64_t i = 0; i < m_; ++i) {
+      largest = std::max(largest, std::hypot(real_[i], imaginary_[i]));
+      largest_imaginary = std::max(largest_imaginary, imaginary_[i]);
     }
+    if (largest_imaginary > largest_imaginary_part * std::min(largest, T{1})) return status::failed;
     std::iota(&order_[0], &order_[m_], 0);
     std::sort(&order_[0], &order_[m_], [&](std::int64_t i, std::int64_t j) {
       if (real_[i] == real_[j]) return i < j;
@@ -102,7 +107,8 @@ class general_projection {
   }
 
  private:
-  // Rounding may turn two close eigenvalues into a complex pair. Up to this size it counts as real.
+  // Rounding may turn two close eigenvalues into a complex pair. Up to this size it counts as real, or up to this part of
+  // the largest eigenvalue where that is small.
   static constexpr double largest_imaginary_part = 0.001;
   // Lets the reduction to Hessenberg form work in blocks.
   static constexpr std::int64_t work_per_column = 64;

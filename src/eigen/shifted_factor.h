@@ -15,8 +15,12 @@ class shifted_factor {
   // The matrices must outlive the object.
   explicit shifted_factor(const pencil& matrices) : matrices_(matrices) {}
 
-  // False when memory is refused.
-  [[nodiscard]] bool analyse() {
+  // False when memory is refused. Where A and B have one pattern, the analysis of B serves.
+  template <class T>
+  [[nodiscard]] bool analyse(direct_factor<T>* of_b) {
+    if constexpr (std::is_same_v<T, double>) {
+      if (matrices_.has_one_pattern() && factor_.share_analysis(*of_b)) return true;
+    }
     return with_shift(1, [&](const auto& shifted) { return factor_.analyse(shifted); });
   }
   factor_size size() const { return factor_.size(); }

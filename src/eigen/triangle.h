@@ -171,9 +171,22 @@ struct pencil {
     return least <= std::max(std::abs(largest), size) || least <= size_of_terms(x, largest);
   }
 
-  // result := A - shift B.
+  // Whether B has the entries of A, in the same order, as on one mesh.
+  bool has_one_pattern() const {
+    return b && std::equal(a.row_start, a.row_start + order() + 1, b->row_start) &&
+           std::equal(a.col_index, a.col_index + a.end(order() - 1), b->col_index);
+  }
+
+  // result := A - shift B, which keeps a pattern that both have.
   [[nodiscard]] sparse::status shifted(double shift, upper_triangle<double>& result) const {
+    const bool is_kept = has_one_pattern();
     return result.gather(order(), [&](const auto& add) {
+      if (is_kept) {
+        for (std::int64_t row = 0; row < order(); ++row)
+          for (std::int64_t p = a.begin(row), end = a.end(row); p < end; ++p)
+            add(row, a.column(p), a.values[p] - shift * b->values[p]);
+        return;
+      }
       for_each_entry(a, add);
       if (b) {
         for_each_entry(*b, [&](std::int64_t row, std::int64_t column, double value) {

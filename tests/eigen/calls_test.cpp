@@ -189,19 +189,22 @@ TEST(EigenFailures, EachAllocationFailsOnce) {
   }
 }
 
-// Hundreds of solves and factorisations ask for the same memory again and again here.
+// Hundreds of solves and factorisations ask for the same memory again and again here. Matrices of one pattern share an
+// analysis.
 TEST(EigenFailures, AllocationsAllAlongASliceFail) {
   const sparse_scope sparse;
-  const call_short_of_memory call({symmetric_model(8), mass_model(8)}, interval);
-  const std::int64_t requests = [&] {
-    const ozr_core::allocation_watch counting;
-    call();
-    return counting.requests();
-  }();
-  for (std::int64_t n = call.spared() + 1; n <= requests; n += requests / 150 + 1) {
-    const ozr_core::allocation_watch watch(n);
-    call();
-    ASSERT_EQ(watch.live_blocks(), 0) << "request " << n;
+  for (const model& a : {symmetric_model(8), mass_model(8, 3)}) {
+    const call_short_of_memory call({a, mass_model(8)}, interval);
+    const std::int64_t requests = [&] {
+      const ozr_core::allocation_watch counting;
+      call();
+      return counting.requests();
+    }();
+    for (std::int64_t n = call.spared() + 1; n <= requests; n += requests / 150 + 1) {
+      const ozr_core::allocation_watch watch(n);
+      call();
+      ASSERT_EQ(watch.live_blocks(), 0) << "request " << n;
+    }
   }
 }
 

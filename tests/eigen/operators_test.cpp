@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "src/eigen/direct_factor.h"
 #include "src/eigen/graph_search.h"
 #include "src/eigen/interval.h"
 #include "src/eigen/krylov_schur.h"
@@ -27,6 +28,29 @@ class thinning_operator final : public linear_operator<double> {
   std::vector<double> values;
   std::int64_t products = 0, failing_product = 0;
 };
+
+TEST(EigenFactors, ShareAnAnalysisAndNothingElse) {
+  const auto matrix = [](double value) {
+    upper_triangle<double> made;
+    EXPECT_EQ(made.gather(1, [=](const auto& add) { add(0, 0, value); }), status::success);
+    return made;
+  };
+  const upper_triangle<double> a = matrix(2), b = matrix(-4);
+  direct_factor<double> of_a, of_b;
+  const auto expect_solutions = [&] {
+    const double one = 1;
+    double x = 0;
+    EXPECT_TRUE(of_a.solve(&one, &x, 1));
+    EXPECT_EQ(x, 0.5);
+    EXPECT_TRUE(of_b.solve_unjudged(&one, &x, 1));
+    EXPECT_EQ(x, -0.25);
+  };
+  ASSERT_TRUE(of_a.factorise_alike(a.view()) && of_b.share_analysis(of_a) && of_b.factorise_alike(b.view()));
+  expect_solutions();
+  ASSERT_TRUE(of_b.factorise_anew(b.view()));
+  expect_solutions();
+  EXPECT_FALSE(of_a.share_analysis(of_b));  // it went by values
+}
 
 TEST(EigenGraphs, TellTheirDepthWidthAndCore) {
   struct line {

@@ -556,9 +556,11 @@ TEST(EigenPencil, TakesAnIndefiniteBAsLongAsValuesAreReal) {
     }
   }
   EXPECT_EQ(solve(posed, {.method = interval}).status, OZR_SPARSE_FAILED);
-  const problem rotation = {model_of(2, 2, [](auto i, auto j) { return i != j; }),
-                            diagonal_model(2, [](auto i) { return 1.0 - 2 * i; })};
-  EXPECT_EQ(solve(rotation, {.wanted = 1}).status, OZR_SPARSE_FAILED);
+  for (const double size : {1.0, 1e4}) {
+    const problem rotation = {model_of(2, 2, [](auto i, auto j) { return i != j; }),
+                              diagonal_model(2, [=](auto i) { return size * (1 - 2 * i); })};
+    EXPECT_EQ(solve(rotation, {.wanted = 1, .vectors = 0}).status, OZR_SPARSE_FAILED) << size;
+  }
 }
 
 // From 200 values on, a cut keeps fewer vectors than are wanted.

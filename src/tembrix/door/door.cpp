@@ -98,8 +98,8 @@ class solver_of final : public solver<Int> {
     return error;
   }
 
-  void solve_unjudged(int64_t columns, const void* b, void* x) const override {
-    solve_once(factors_[0], {columns, static_cast<const T*>(b), static_cast<T*>(x)});
+  void solve_unjudged(int64_t factor_number, int64_t columns, const void* b, void* x) const override {
+    solve_once(factors_[factor_number - 1], {columns, static_cast<const T*>(b), static_cast<T*>(x)});
   }
 
   matrix_figures figures() const override {

@@ -103,8 +103,8 @@ struct handle_owner {
 
 // That of one process.
 struct local_owner : handle_owner {
-  // X := inv(A) B by the first factor, whatever its pivots. Nobody looks at the result. Throws a `failure`.
-  virtual void solve_unjudged(int64_t columns, const void* b, void* x) const = 0;
+  // X := inv(A) B by a factor, whatever its pivots. Nobody looks at the result. Throws a `failure`.
+  virtual void solve_unjudged(int64_t factor_number, int64_t columns, const void* b, void* x) const = 0;
 };
 
 template <class Int>
