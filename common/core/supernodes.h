@@ -113,7 +113,7 @@ OZR_FOR_TEMBRIX_WIDTHS(OZR_CORE_INDEX_MAP)
 
 // factor_panel answers 0, or the panel's scalar column, from 1, for which there is no pivot. Its two
 // halves are factor_block, for the diagonal block, and finish_rows, for some of the rows below it,
-// counted from 0, and their columns of U. In a narrow LU the first eliminates all rows below, too, so that only
+// counted from 0, and their columns of U. In a small panel the first eliminates all rows below, too, so that only
 // those columns are left to the second. Several threads may finish rows of one panel, unless its pivots are
 // Bunch-Kaufman's.
 #define OZR_CORE_PANELS(mark, field, Int, T)                                                                 \

@@ -132,11 +132,16 @@ struct listed_rows {
   // sum += op(A) x(rows), op being the transposition, with conjugation for a sign of -1.
   template <std::size_t Few>
   [[gnu::always_inline]] void add_to(std::array<T, Few>& sum, const T* x, int sign) const {
-    for (std::int64_t i = 0; i < count; ++i) {
+    std::array<T, Few> other{};  // of every other row, so that fewer sums wait for each other
+    const auto add_row = [&](std::int64_t i, auto& to) __attribute__((always_inline)) {
       const T known = x[rows[i] - 1];
       asm("");  // or the compiler takes four rows at once, and few panels have so many
-      unrolled<Few>([&](auto c) { sum[c] += mirror(a[i + c * lda], sign) * known; });
-    }
+      unrolled<Few>([&](auto c) { to[c] += mirror(a[i + c * lda], sign) * known; });
+    };
+    std::int64_t i = 0;
+    for (; i + 2 <= count; i += 2) add_row(i, sum), add_row(i + 1, other);
+    if (i < count) add_row(i, sum);
+    unrolled<Few>([&](auto c) { sum[c] += other[c]; });
   }
 };
 

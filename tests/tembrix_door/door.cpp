@@ -58,6 +58,26 @@ TYPED_TEST(Door, SolvesEveryTypeInEveryFormWithoutRefinement) {
   }
 }
 
+// Up to 16 rows make one supernode.
+TYPED_TEST(Door, SolvesTheSmallestSystemsAndFollowsTheirChanges) {
+  using T = typename TypeParam::element;
+  for (const int type : matrix_types<T>()) {
+    for (const int rows : {1, 16, 17}) {
+      SCOPED_TRACE(testing::Message() << "type " << type << " rows " << rows);
+      auto a = typed_matrix<T>::grid(type, rows, 1, 1, 1, rows);
+      door<T, typename TypeParam::integer> d(a);
+      d.control[OZR_TEMBRIX_MATCHING] = d.control[OZR_TEMBRIX_CHANGED_ROWS] = 1;
+      ASSERT_EQ(d.call(OZR_TEMBRIX_ANALYSE), 0);
+      for (const int op : {0, 1, 2}) {
+        a.set(0, 0, a.rows[0][0] * T(3));
+        d.give(a);
+        d.control[OZR_TEMBRIX_OPERATION] = op;
+        EXPECT_TRUE(d.solves(a, 2, OZR_TEMBRIX_FACTORISE_SOLVE)) << "operation " << op;
+      }
+    }
+  }
+}
+
 TYPED_TEST(Door, DeliversTheSchurBlockAndSolvesAroundIt) {
   using T = typename TypeParam::element;
   const tuned_answer narrow("widest panel", 4);

@@ -981,10 +981,10 @@ TEST(Measure, FindsSolutionsThatHideTheRightSide) {
 TEST(Measure, RefusesWithASoundSolution) {
   constexpr int variables = 40, constraints = 16, n = variables + constraints;
   int large = 0;
-  for (unsigned seed = 0; seed < 20; ++seed) {
+  for (unsigned seed = 0; seed < 200; ++seed) {
     const std::vector<double> exponents = random_numbers<double>(variables, seed),
-                              entries = random_numbers<double>(4 * constraints, seed + 100),
-                              x = random_numbers<double>(n, seed + 200);
+                              entries = random_numbers<double>(4 * constraints, seed + 1000),
+                              x = random_numbers<double>(n, seed + 2000);
     real_matrix a(-2, n);
     for (int i = 0; i < variables; ++i) a.set(i, i, -std::pow(10, 4 * exponents[i]));
     for (int r = variables; r < n; ++r) {
@@ -1001,7 +1001,7 @@ TEST(Measure, RefusesWithASoundSolution) {
     EXPECT_EQ(d.solve(b, OZR_TEMBRIX_ANALYSE_FACTORISE_SOLVE), OZR_TEMBRIX_NOT_ACCURATE) << seed;
     large += std::ranges::any_of(d.x, [](double unknown) { return !(std::abs(unknown) < 1000); });
   }
-  EXPECT_LE(large, 1);
+  EXPECT_LE(large, 10);
 }
 
 TEST(Measure, RefusesWhatSinglePrecisionCannotHold) {

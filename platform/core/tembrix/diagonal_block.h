@@ -30,10 +30,15 @@ template <class T>
 struct diagonal_block {
   T* values;
   std::int64_t ld, order;
+  // Of its columns: rows behind the block take part in the elimination alone.
+  std::int64_t height = order;
 
   T& operator()(std::int64_t i, std::int64_t j) const { return values[i + j * ld]; }
   diagonal_block part(std::int64_t first, std::int64_t size) const {
     return {&(*this)(first, first), ld, size};
+  }
+  diagonal_block from(std::int64_t first) const {
+    return {&(*this)(first, first), ld, order - first, height - first};
   }
 };
 
@@ -132,7 +137,7 @@ void exchange_symmetric(diagonal_block<T> a, int sign, std::int64_t k, std::int6
   for (std::int64_t i = k + 1; i < p; ++i)
     a(i, k) = mirror(std::exchange(a(p, i), mirror(a(i, k), sign)), sign);
   a(p, k) = mirror(a(p, k), sign);
-  for (std::int64_t i = p + 1; i < a.order; ++i) std::swap(a(i, k), a(i, p));
+  for (std::int64_t i = p + 1; i < a.height; ++i) std::swap(a(i, k), a(i, p));
 }
 
 // Takes a(k, k) as a pivot of L D L' and updates the columns behind it.
@@ -144,9 +149,10 @@ bool eliminate_single(diagonal_block<T> a, int sign, std::int64_t k, const pivot
   const T inverse = T(1) / pivot;
   for (std::int64_t j = k + 1; j < a.order; ++j) {
     const T l = a(j, k) * inverse;
-    subtract_multiple(&a(j, j), &a(j, k), mirror(l, sign), a.order - j);
+    subtract_multiple(&a(j, j), &a(j, k), mirror(l, sign), a.height - j);
     a(j, k) = l;
   }
+  for (std::int64_t i = a.order; i < a.height; ++i) a(i, k) *= inverse;
   return true;
 }
 
@@ -156,10 +162,12 @@ void eliminate_pair(diagonal_block<T> a, int sign, std::int64_t k, pivot_counts&
   for (const std::int64_t j : {k, k + 1}) a(j, j) = on_diagonal(a(j, j), sign);
   if (!ozr::is_complex<T> || sign < 0) ++counts.positive, ++counts.negative;
   const auto inverse = pivot_pair<T>::at(&a(k, k), a.ld, sign).inverse();
-  for (std::int64_t j = k + 2; j < a.order; ++j) {
+  for (std::int64_t j = k + 2; j < a.height; ++j) {
     const auto [first, second] = inverse.times(a(j, k), a(j, k + 1));
-    subtract_multiple(&a(j, j), &a(j, k), mirror(first, sign), a.order - j);
-    subtract_multiple(&a(j, j), &a(j, k + 1), mirror(second, sign), a.order - j);
+    if (j < a.order) {
+      subtract_multiple(&a(j, j), &a(j, k), mirror(first, sign), a.height - j);
+      subtract_multiple(&a(j, j), &a(j, k + 1), mirror(second, sign), a.height - j);
+    }
     a(j, k) = first;
     a(j, k + 1) = second;
   }
@@ -207,9 +215,9 @@ std::int64_t factor_cholesky(diagonal_block<T> a, int sign, pivot_counts& counts
     ++counts.positive;
     a(k, k) = sign < 0 ? T(std::sqrt(std::real(a(k, k)))) : std::sqrt(a(k, k));
     const T inverse = T(1) / a(k, k);
-    for (std::int64_t i = k + 1; i < a.order; ++i) a(i, k) *= inverse;
+    for (std::int64_t i = k + 1; i < a.height; ++i) a(i, k) *= inverse;
     for (std::int64_t j = k + 1; j < a.order; ++j)
-      block_steps::subtract_multiple(&a(j, j), &a(j, k), mirror(a(j, k), sign), a.order - j);
+      block_steps::subtract_multiple(&a(j, j), &a(j, k), mirror(a(j, k), sign), a.height - j);
   }
   return 0;
 }
@@ -236,7 +244,7 @@ template <class T, class Int>
 std::int64_t factor_bunch_kaufman(diagonal_block<T> a, int sign, const pivot_rule<T>& rule, Int* pivots) {
   for (std::int64_t k = 0; k < a.order;) {
     const auto [p, width] = block_steps::choose_bunch_kaufman(a, sign, k, rule);
-    block_steps::exchange_symmetric(a.part(k, a.order - k), sign, width - 1, p - k);
+    block_steps::exchange_symmetric(a.from(k), sign, width - 1, p - k);
     rule.exchange(k + width - 1, p, p);
     if (width == 1) {
       pivots[k] = static_cast<Int>(p + 1);
@@ -251,10 +259,10 @@ std::int64_t factor_bunch_kaufman(diagonal_block<T> a, int sign, const pivot_rul
 }
 
 // P A Q = L U with a unit L. Step k exchanged the whole rows k and row_pivots[k], and the whole columns k and
-// col_pivots[k]. The columns are `height` long; rows behind the block take part in the elimination alone.
+// col_pivots[k].
 template <class T, class Int>
-std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, lu_pivoting pivoting,
-                       const pivot_rule<T>& rule, Int* row_pivots, Int* col_pivots) {
+std::int64_t factor_lu(diagonal_block<T> a, lu_pivoting pivoting, const pivot_rule<T>& rule, Int* row_pivots,
+                       Int* col_pivots) {
   for (std::int64_t k = 0; k < a.order; ++k) {
     // Small blocks spend much of their time on this search.
     const real_of<T> diagonal = magnitude(a(k, k));
@@ -275,7 +283,7 @@ std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, lu_pivoting piv
       }
       p = k + block_steps::largest(&a(k, q), a.order - k);
       for (std::int64_t j = 0; p != k && j < a.order; ++j) std::swap(a(k, j), a(p, j));
-      if (q != k) std::swap_ranges(&a(0, k), &a(0, k) + height, &a(0, q));
+      if (q != k) std::swap_ranges(&a(0, k), &a(0, k) + a.height, &a(0, q));
       rule.exchange(k, p, q);
     }
     row_pivots[k] = static_cast<Int>(p + 1);
@@ -283,9 +291,9 @@ std::int64_t factor_lu(diagonal_block<T> a, std::int64_t height, lu_pivoting piv
 
     if (!rule.accept(a(k, k), k)) return k + 1;
     const T inverse = T(1) / a(k, k);
-    for (std::int64_t i = k + 1; i < height; ++i) a(i, k) *= inverse;
+    for (std::int64_t i = k + 1; i < a.height; ++i) a(i, k) *= inverse;
     for (std::int64_t j = k + 1; j < a.order; ++j)
-      block_steps::subtract_multiple(&a(k + 1, j), &a(k + 1, k), a(k, j), height - k - 1);
+      block_steps::subtract_multiple(&a(k + 1, j), &a(k + 1, k), a(k, j), a.height - k - 1);
   }
   return 0;
 }

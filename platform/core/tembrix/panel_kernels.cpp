@@ -124,29 +124,31 @@ void divide_by_bunch_kaufman(border<T> below, diagonal_block<T> a, int sign, con
   }
 }
 
-// Whether the rows below the block of an LU are eliminated with it. In a narrow panel that takes less time than a pass of
-// their own. Without column interchanges the block is somebody else's work.
+// Whether the rows below the block are eliminated with it. In a small panel that takes less time than a pass of their own.
+// The block of an LU without column interchanges is somebody else's work.
 template <class T, class Int>
-bool goes_by_whole_columns(const panel<T, Int>& p) {
-  return p.col_pivots && p.width <= 16;
+bool goes_by_whole_columns(factor_form form, const panel<T, Int>& p) {
+  constexpr std::int64_t few_elements = 512;
+  return p.width * p.height <= few_elements && (form.kind != factor_kind::lu || p.col_pivots);
 }
 
 template <class T, class Int>
 std::int64_t factor_block(const panel_factoring<T, Int>& f) {
   const panel<T, Int>& p = f.target;
   const int sign = f.form.sign();
-  const diagonal_block<T> a{p.diagonal, p.height, p.width};
+  const diagonal_block<T> a{p.diagonal, p.height, p.width,
+                            goes_by_whole_columns(f.form, p) ? p.height : p.width};
   const pivot_rule<T> rule{f.bounds, f.counts};
   if (f.form.kind == factor_kind::cholesky) return factor_cholesky(a, sign, f.counts);
   if (f.form.kind == factor_kind::diagonal_pivots) return factor_diagonal_pivots(a, sign, rule, p.row_pivots);
   if (f.form.kind == factor_kind::bunch_kaufman) return factor_bunch_kaufman(a, sign, rule, p.row_pivots);
-  return factor_lu(a, goes_by_whole_columns(p) ? p.height : p.width, f.pivoting, rule, p.row_pivots,
-                   p.col_pivots);
+  return factor_lu(a, f.pivoting, rule, p.row_pivots, p.col_pivots);
 }
 
 template <class T, class Int>
 void finish_rows(factor_form form, const panel<T, Int>& p, range rows) {
-  if (rows.empty()) return;
+  const bool is_done = goes_by_whole_columns(form, p);
+  if (rows.empty() || (is_done && form.kind != factor_kind::lu)) return;
   const int sign = form.sign();
   const diagonal_block<T> a{p.diagonal, p.height, p.width};
   const border<T> below{p.lower() + rows.begin, p.height, rows.size()};
@@ -163,7 +165,7 @@ void finish_rows(factor_form form, const panel<T, Int>& p, range rows) {
       divide_by_bunch_kaufman(below, a, sign, p.row_pivots);
       break;
     case factor_kind::lu:
-      if (!goes_by_whole_columns(p)) {
+      if (!is_done) {
         if (p.col_pivots) below.interchange(p.col_pivots, p.width);
         below.solve(a, triangle::upper, sign, diagonal::stored);
       }

@@ -7,9 +7,11 @@ namespace {
 
 using namespace ozr;
 
-constexpr std::int64_t least_operations = 128;  // of a call of gemm
-constexpr std::int64_t least_run = 64;          // rows that pay for a call of their own
-constexpr std::int64_t least_triangle = 48;     // order from which leaving out half of a square pays
+// Of a call of gemm. Loops take several real numbers at a time, but complex ones singly.
+template <class T>
+constexpr std::int64_t least_operations = is_complex<T> ? 128 : 4096;
+constexpr std::int64_t least_run = 64;       // rows that pay for a call of their own
+constexpr std::int64_t least_triangle = 48;  // order from which leaving out half of a square pays
 
 // How many of `count` places are neighbours of the first.
 std::int64_t run_length(const std::int64_t* places, std::int64_t count) {
@@ -22,17 +24,39 @@ T* column_of(const scattered_product<T>& p, std::int64_t j) {
   return p.c + (p.column_places[j] * p.ldc - p.first_place);
 }
 
+// Keeps the sums of some rows and columns in registers. `Rows` holds an element of each row: were it an array, GCC 12
+// would read behind the end of B.
+template <class Rows, int Columns, class T>
+[[gnu::always_inline]] inline void subtract_few(const scattered_product<T>& p, std::int64_t i,
+                                                std::int64_t j) {
+  Rows sums[Columns] = {};
+  const T *a = p.a + i, *b = p.b + j;
+  for (std::int64_t k = 0; k < p.inner; ++k, a += p.lda, b += p.ldb) {
+    const Rows known = *reinterpret_cast<const Rows*>(a);
+    for (int c = 0; c < Columns; ++c) sums[c] += known * mirror(b[c], p.sign);
+  }
+  for (int c = 0; c < Columns; ++c) {
+    T* const to = column_of(p, j + c);
+    for (std::size_t r = 0; r < sizeof(Rows) / sizeof(T); ++r)
+      to[p.row_places[i + r]] -= reinterpret_cast<const T*>(&sums[c])[r];
+  }
+}
+
+template <int Columns, class T>
+[[gnu::always_inline]] inline void subtract_columns(const scattered_product<T>& p, std::int64_t j) {
+  std::int64_t i = p.lower_only ? std::max(j, p.taken.begin) : p.taken.begin;
+  if constexpr (!is_complex<T>) {
+    typedef T four __attribute__((vector_size(4 * sizeof(T)), aligned(alignof(T)), may_alias));
+    for (; i + 4 <= p.taken.end; i += 4) subtract_few<four, Columns>(p, i, j);
+  }
+  for (; i < p.taken.end; ++i) subtract_few<T, Columns>(p, i, j);
+}
+
 template <class T>
 void subtract_by_loops(const scattered_product<T>& p) {
-  for (std::int64_t j = 0; j < p.columns; ++j) {
-    T* const to = column_of(p, j);
-    for (std::int64_t k = 0; k < p.inner; ++k) {
-      const T factor = mirror(p.b[j + k * p.ldb], p.sign);
-      const T* const from = p.a + k * p.lda;
-      for (std::int64_t i = p.lower_only ? std::max(j, p.taken.begin) : p.taken.begin; i < p.taken.end; ++i)
-        to[p.row_places[i]] -= from[i] * factor;
-    }
-  }
+  std::int64_t j = 0;
+  for (; j + 2 <= p.columns; j += 2) subtract_columns<2>(p, j);
+  if (j < p.columns) subtract_columns<1>(p, j);
 }
 
 // to = beta to - some rows of the product
@@ -77,7 +101,7 @@ void scatter(const scattered_product<T>& p, range rows, const T* strip) {
 
 template <class T>
 void scattered_product<T>::subtract(T* buffer, std::int64_t length) const {
-  if (inner == 1 || rows * columns * inner < least_operations) return subtract_by_loops(*this);
+  if (inner == 1 || rows * columns * inner < least_operations<T>) return subtract_by_loops(*this);
   const bool neighbours = run_length(column_places, columns) == columns;
   for (range strip{taken.begin, taken.begin}; strip.end < taken.end;) {
     const std::int64_t first = strip.end, left = taken.end - first;

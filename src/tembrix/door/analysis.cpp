@@ -23,20 +23,25 @@ namespace {
 // shape. With blocks, `matrix` is their pattern.
 template <class Int>
 void map_entries(analysis<Int>& a, const pattern<Int>& matrix, bool unsymmetric) {
-  const auto entries = [&](const auto& visit) {
-    for (Int k = static_cast<Int>(a.n); k-- > 0;) {
-      const Int row = a.aids.matched_row ? a.aids.matched_row[a.perm[k]] : a.perm[k];
-      for (Int p = matrix.row_start[row + 1]; p-- > matrix.row_start[row];) {
-        const Int l = a.iperm[matrix.col_index[p]];
-        const Int lower = std::max(k, l);
-        visit(unsymmetric ? entry_of_lu(a.column_supernode.data(), k, l, p + 1)
-                          : factor_entry<Int>{false, std::min(k, l), k < l ? ~lower : lower, p + 1});
-      }
+  const auto entries_of = [&](Int column, const auto& visit) {
+    const Int row = a.aids.matched_row ? a.aids.matched_row[column] : column, k = a.iperm[column];
+    for (Int p = matrix.row_start[row + 1]; p-- > matrix.row_start[row];) {
+      const Int l = a.iperm[matrix.col_index[p]];
+      const Int lower = std::max(k, l);
+      visit(unsymmetric ? entry_of_lu(a.column_supernode.data(), k, l, p + 1)
+                        : factor_entry<Int>{false, std::min(k, l), k < l ? ~lower : lower, p + 1});
     }
+  };
+  // Counts need no order, so the matrix is read as it lies in memory.
+  const auto in_any_order = [&](const auto& visit) {
+    for (Int column = 0; column < a.n; ++column) entries_of(column, visit);
+  };
+  const auto entries = [&](const auto& visit) {
+    for (const Int column : std::views::reverse(a.perm)) entries_of(column, visit);
   };
   a.entry_start = needed<Int>(a.n + 1);
   if (unsymmetric) a.upper_entry_start = needed<Int>(a.n + 1);
-  count_entries<Int>(a.n, 1, entries, a.entry_start.data(), a.upper_entry_start.data());
+  count_entries<Int>(a.n, 1, in_any_order, a.entry_start.data(), a.upper_entry_start.data());
 
   const int64_t of_l = a.entry_start[a.n] - 1;
   a.entry_target = needed<int64_t>(of_l);
@@ -141,11 +146,15 @@ class analyser {
     a.n = entries().rows;
     a.trailing_size = chosen_.marked_rows;
     order();
-    find_supernodes();
-    list_rows();
+    if (is_dense()) {
+      make_one_supernode();
+    } else {
+      find_supernodes();
+      list_rows();
+      order_work();
+    }
     lay_out_panels();
     list_updates();
-    order_work();
     map_entries(a, entries(), chosen_.unsymmetric());
     if (a.aids.matched_row) a.match_perm = from_one(a.aids.matched_row);
     if (chosen_.similarity > 0) a.callers_block_start = from_one(a.block_partition);
@@ -178,7 +187,28 @@ class analyser {
     a.perm = std::move(perm);
   }
 
+  // So few rows make one supernode. To find more takes longer than they save.
+  bool is_dense() const {
+    constexpr int64_t most_rows = 16;
+    return a.n <= std::min(most_rows, core::tuned("widest panel", widest_panel)) && a.leaves == 1 &&
+           !marks_ && !a.block_partition && !chosen_.several_processes;
+  }
+
+  void make_one_supernode() {
+    a.supernode_count = 1;
+    a.supernode_first_column = needed<Int>(2, 1);
+    a.supernode_first_column[1] += a.n;
+    a.column_supernode = needed<Int>(a.n, 1);
+    a.row_index_start = needed<int64_t>(2, 1);
+    a.row_index_start[1] += a.n;
+    a.row_indices = counting_from<Int>(1, a.n);
+    a.supernode_parent = needed<Int>(1, 0);
+    a.schedule = needed<Int>(1, 1);
+  }
+
   void order() {
+    // Inside a supernode only the choice of pivots depends on the order.
+    if (is_dense() && chosen_.definite()) return set_order(counting_from<Int>(0, a.n));
     const auto row_of_column = [&](Int i) {
       return entries().row(a.aids.matched_row ? a.aids.matched_row[i] : i);
     };
@@ -189,7 +219,8 @@ class analyser {
       return marks_ && marks_[chosen_.similarity > 0 ? first_scalar(v) : v] == 1;
     };
     set_order(pivot_order(graph, a.aids.partner, marked));
-    neighbours_ = ordered_neighbours<Int>(graph, a.perm.data(), a.iperm.data(), first_full());
+    if (!is_dense())
+      neighbours_ = ordered_neighbours<Int>(graph, a.perm.data(), a.iperm.data(), first_full());
   }
 
   void find_supernodes() {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <bit>
-#include <cmath>
 #include <cstdint>
 #include <limits>
 
@@ -12,9 +11,10 @@ inline constexpr std::int16_t no_exponent = std::numeric_limits<std::int16_t>::m
 
 // The least k with size < 2^k; of 0 it is no_exponent.
 inline std::int16_t exponent_of(double size) {
-  if (size == 0) return no_exponent;
-  const auto biased = static_cast<int>(std::bit_cast<std::uint64_t>(size) >> 52);
-  return static_cast<std::int16_t>(biased > 0 ? biased - 1022 : std::ilogb(size) + 1);
+  const auto bits = std::bit_cast<std::uint64_t>(size);
+  if (const int biased = static_cast<int>(bits >> 52); biased > 0)
+    return static_cast<std::int16_t>(biased - 1022);
+  return static_cast<std::int16_t>(bits > 0 ? std::bit_width(bits) - 1074 : no_exponent);
 }
 
 }  // namespace ozr::tembrix::door

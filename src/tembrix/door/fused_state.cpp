@@ -1,7 +1,6 @@
 #include "src/tembrix/door/fused_state.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace ozr::tembrix::door {
 namespace {
@@ -10,13 +9,6 @@ template <class Element, class Given>
 pds_descriptor<Element>* describe(pds_descriptor<Element>& descriptor, Given* array) {
   descriptor.data = array;
   return &descriptor;
-}
-
-template <class Int>
-workspace<Int> counting_from(Int first, int64_t count) {
-  workspace<Int> numbers = needed<Int>(count);
-  std::iota(numbers.begin(), numbers.end(), first);
-  return numbers;
 }
 
 template <class Int>

@@ -82,6 +82,13 @@ struct pattern {
   }
 };
 
+template <class Int>
+workspace<Int> counting_from(Int first, int64_t count) {
+  workspace<Int> numbers = needed<Int>(count);
+  std::iota(numbers.begin(), numbers.end(), first);
+  return numbers;
+}
+
 // The same numbers, counted from 1.
 template <class Int>
 workspace<Int> from_one(const workspace<Int>& from_zero) {

@@ -53,8 +53,10 @@ void take_line_sizes(const problem<T, Int>& given, const kept_factor<T, Int>& ke
 
   sparse_matrix<T, Int> matrix = given.matrix(kept);
   if (given.scaling) matrix.values = kept.mapped_values.data();
-  find_line_sizes(
-      n, matrix, given.by_length, [] {}, size, largest);
+  if (!find_sizes_by_diagonal(matrix, size, largest)) {
+    find_line_sizes(
+        n, matrix, given.by_length, [] {}, size, largest);
+  }
 
   const Int* const matched_row = given.structure.aids.matched_row.data();
   for (int64_t k = 0; k < n; ++k) {

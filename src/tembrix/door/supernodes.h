@@ -32,8 +32,13 @@ class ordered_neighbours {
     start_[0] = 0;
     for (Int k = 0; k < graph.vertices; ++k) {
       const Int added = k > first_full ? 1 : k == first_full ? graph.vertices - 1 - k : 0;
-      Int next = start_[k], end = start_[k + 1] = next + graph.degree(perm[k]) + added;
-      for (const Int v : graph.around(perm[k])) {
+      start_[k + 1] = start_[k] + graph.degree(perm[k]) + added;
+    }
+    // The graph is read as it lies in memory.
+    for (Int vertex = 0; vertex < graph.vertices; ++vertex) {
+      const Int k = iperm[vertex];
+      Int next = start_[k], end = start_[k + 1];
+      for (const Int v : graph.around(vertex)) {
         // Which of the two comes next can't be foreseen, so this has no branches.
         const Int j = iperm[v], is_earlier = j < k;
         end -= 1 - is_earlier;
