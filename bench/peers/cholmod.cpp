@@ -26,21 +26,27 @@ class solver {
     std::ranges::copy(a.values, static_cast<double*>(a_->x));
     b_ = cholmod_l_zeros(a.rows, 1, CHOLMOD_REAL, &common_);
     std::ranges::copy(system.b, static_cast<double*>(b_->x));
+    r_ = cholmod_l_zeros(a.rows, 1, CHOLMOD_REAL, &common_);
   }
   ~solver() {
     cholmod_l_free_factor(&factor_, &common_);
     cholmod_l_free_sparse(&a_, &common_);
-    for (cholmod_dense** vector : {&b_, &x_}) cholmod_l_free_dense(vector, &common_);
+    for (cholmod_dense** vector : {&b_, &r_, &x_}) cholmod_l_free_dense(vector, &common_);
     cholmod_l_finish(&common_);
   }
 
   bool analyse() { return (factor_ = cholmod_l_analyze(a_, &common_)); }
   bool factorise() { return cholmod_l_factorize(a_, factor_, &common_); }
+  // The library measures each solution that it gives, so this finds what x leaves, r = b - A x.
   bool solve(double* x) {
     cholmod_l_free_dense(&x_, &common_);
     x_ = cholmod_l_solve(CHOLMOD_A, factor_, b_, &common_);
-    if (x_) std::copy_n(static_cast<double*>(x_->x), x_->nrow, x);
-    return x_;
+    if (!x_) return false;
+    std::copy_n(static_cast<double*>(x_->x), x_->nrow, x);
+    double minus_one[] = {-1, 0}, one[] = {1, 0};
+    cholmod_l_copy_dense2(b_, r_, &common_);
+    cholmod_l_sdmult(a_, 0, minus_one, one, x_, r_, &common_);
+    return cholmod_l_norm_dense(r_, 0, &common_) < 1e-9;
   }
 
  protected:
@@ -48,7 +54,7 @@ class solver {
 
  private:
   cholmod_sparse* a_;
-  cholmod_dense *b_, *x_ = nullptr;
+  cholmod_dense *b_, *r_, *x_ = nullptr;
   cholmod_factor* factor_ = nullptr;
 };
 
