@@ -369,8 +369,7 @@ class analyser {
         above = std::max(above, place[s] + 1);
       }
     }
-    a.schedule = needed<Int>(count);
-    std::iota(a.schedule.begin(), a.schedule.end(), Int{1});
+    a.schedule = counting_from<Int>(1, count);
     std::ranges::stable_sort(a.schedule.begin(), a.schedule.begin() + a.trailing().first - 1, {},
                              [&](Int s) { return place[s]; });
   }
