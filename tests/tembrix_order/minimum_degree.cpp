@@ -66,6 +66,21 @@ TEST(MinimumDegree, FactorsStaySmall) {
   }
 }
 
+// With a vertex beside it, it's no longer a full band, and none of its steps are left out.
+TEST(MinimumDegree, OrdersAFullBandAsInSteps) {
+  for (const int width : {0, 1, 2, 5, 40}) {
+    SCOPED_TRACE(width);
+    edge_list band{300};
+    for (int v = 0; v < band.vertices; ++v)
+      for (int u = std::max(v - width, 0); u < v; ++u) band.edges.push_back({v, u});
+    const ordering<i32> result = by_degree(band.lists<i32>());
+    ordering<i32> in_steps = by_degree((band + grid(1)).lists<i32>());
+    std::erase(in_steps.vertex_at, band.vertices);
+    EXPECT_EQ(result.vertex_at, in_steps.vertex_at);
+    EXPECT_EQ(result.operations + 1, in_steps.operations);
+  }
+}
+
 // The third graph is worth a try, but has no small separators. The last is a plane where a few far vertices are
 // neighbours, which makes its levels as wide as those in space.
 TEST(MinimumDegree, GivesWayToADissectionWhereThatPays) {

@@ -156,11 +156,31 @@ double order_by_minimum_degree(const graph_view<Int>& graph, std::span<const Int
   return std::max(entries, vertices) < most_narrow ? run(std::int32_t{}) : run(std::int64_t{});
 }
 
+// Whether the neighbours of each vertex are all those up to `width` away.
+template <class Int>
+bool is_full_band(const graph_view<Int>& graph, Int width) {
+  for (Int v = 0; v < graph.vertices; ++v) {
+    const Int first = std::max(v - width, Int{0}), last = std::min(v + width, graph.vertices - 1);
+    if (graph.degree(v) != last - first) return false;
+    if (!std::ranges::all_of(graph.around(v), [&](Int u) { return first <= u && u <= last; })) return false;
+  }
+  return true;
+}
+
 template <class Int>
 double order_by_minimum_degree(const graph_view<Int>& graph, Int* order) {
   const workspace<Int> all = counting<Int>(graph.vertices);
-  return order_by_minimum_degree<Int>(graph, {all.begin(), all.end()}, graph.vertices, std::identity{},
-                                      order);
+  const std::span<const Int> vertices{all.begin(), all.end()};
+  const Int width = graph.vertices > 0 ? graph.degree(0) : 0, end = 2 * width + 2;
+  if (graph.vertices <= end || !is_full_band(graph, width))
+    return order_by_minimum_degree<Int>(graph, vertices, graph.vertices, std::identity{}, order);
+  // In a full band the first vertex always has the fewest neighbours, until the end is near.
+  const Int before = graph.vertices - end;
+  std::copy_n(all.begin(), before, order);
+  const double operations =
+      order_by_minimum_degree(subgraph(graph, vertices.subspan(before)), order + before);
+  for (Int k = before; k < graph.vertices; ++k) order[k] += before;
+  return before * (width + 1.0) * (width + 1.0) + operations;
 }
 
 // Gives the vertices `leaf` of the graph the positions from `first` on. All their other neighbours come
