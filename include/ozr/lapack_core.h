@@ -3787,14 +3787,14 @@ OZR_ALL(OZR_ROUTINE)
 #undef OZR_ROUTINE
 #define OZR_ROUTINE(P, T, R, I) \
   OZR_API void ozr_lapack_##P##trsyl3(const char* trana, const char* tranb, const I* isgn, const I* m, const I* n, \
-    const T* a, const I* lda, const T* b, const I* ldb, T* c, const I* ldc, R* scale, R* swork, const I* ldswork, \
+    const T* a, const I* lda, const T* b, const I* ldb, T* c, const I* ldc, R* scale, R* swork, I* ldswork, \
     I* info);
 OZR_COMPLEX(OZR_ROUTINE)
 #undef OZR_ROUTINE
 #define OZR_ROUTINE(P, T, R, I) \
   OZR_API void ozr_lapack_##P##trsyl3(const char* trana, const char* tranb, const I* isgn, const I* m, const I* n, \
-    const T* a, const I* lda, const T* b, const I* ldb, T* c, const I* ldc, R* scale, const I* iwork, \
-    const I* liwork, R* swork, const I* ldswork, I* info);
+    const T* a, const I* lda, const T* b, const I* ldb, T* c, const I* ldc, R* scale, I* iwork, const I* liwork, \
+    R* swork, I* ldswork, I* info);
 OZR_WIDE_REAL(OZR_ROUTINE)
 #undef OZR_ROUTINE
 #define OZR_ROUTINE(P, T, R, I) \

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cfenv>
 #include <cmath>
 #include <cstdint>
@@ -15,6 +16,7 @@
 #include "ozr/lapack_core.h"
 #include "platform/core/services.h"
 #include "platform/core/test_hooks.h"
+#include "tests/support/failures.h"
 #include "tests/support/new_process.h"
 
 extern "C" {
@@ -59,6 +61,20 @@ TEST(lapack, callers_with_32_bit_integers_get_the_same_factors) {
                            &narrow_n, &narrow_info);
     for (const double value : x) EXPECT_NEAR(value, 1, 1e-9);
   }
+}
+
+TEST(lapack, solvers_factor_without_a_right_side) {
+  const int32_t n = 2, none = 0;
+  double a[] = {1, 2, 3, 5};
+  int32_t pivots[2] = {}, info = -1;
+  ozr_lapack_lp64_dgesv(&n, &none, a, &n, pivots, nullptr, &n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(pivots[0], 2);
+  EXPECT_EQ(a[1], 0.5);
+  double lower = 1, diagonal[] = {2, 3}, upper = 4;
+  ozr_lapack_lp64_dgtsv(&n, &none, &lower, diagonal, &upper, nullptr, &n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(diagonal[1], 1);
 }
 
 TEST(lapack, a_refused_copy_of_an_array_is_reported_and_changes_nothing) {
@@ -109,6 +125,50 @@ TEST(lapack, empty_factorisations_and_products_take_the_workspace_that_they_ask_
   multiply("ormlq", ozr_lapack_lp64_dormlq);
   multiply("ormql", ozr_lapack_lp64_dormql);
   multiply("ormrq", ozr_lapack_lp64_dormrq);
+}
+
+TEST(lapack, a_symmetric_matrix_of_rank_one_has_one_pivot) {
+  constexpr int64_t n = 100;  // more columns than are factored at once
+  const auto expect_one_pivot = [&](auto type, const auto& factor) {
+    for (const char* const uplo : {"U", "L"}) {
+      const bool is_upper = *uplo == 'U';
+      std::vector<decltype(type)> a(n * n, 1), work(64 * n);
+      std::vector<int64_t> pivots(n);
+      const int64_t length = work.size();
+      int64_t info = 0;
+      factor(uplo, &n, a.data(), &n, pivots.data(), work.data(), &length, &info);
+      EXPECT_EQ(info, is_upper ? n - 1 : 2);
+      for (int64_t k = 0; k < n; ++k)
+        for (int64_t i = is_upper ? 0 : k; i < (is_upper ? k + 1 : n); ++i)
+          ASSERT_EQ(a[i + k * n], double(k == (is_upper ? n - 1 : 0))) << uplo << i << ", " << k;
+    }
+  };
+  expect_one_pivot(double(), ozr_lapack_dsytrf);
+  expect_one_pivot(ozr_complex16(), ozr_lapack_zsytrf);
+  expect_one_pivot(ozr_complex16(), ozr_lapack_zhetrf);
+}
+
+TEST(lapack, frobenius_norms_hold_at_the_ends_of_the_range) {
+  constexpr int64_t lines = 100;
+  for (const float size : {1.0f, 1e15f, 3e-20f}) {  // moderate elements, whose columns are not
+    const std::vector<float> a(lines * lines, size);
+    EXPECT_NEAR(ozr_lapack_slange("F", &lines, &lines, a.data(), &lines, nullptr) / size, lines, 1e-3);
+  }
+  constexpr int64_t n = 3;
+  for (const double size : {1.0, 1e-200, 1e200}) {
+    for (const char* const uplo : {"U", "L"}) {
+      // Minus the unit matrix has a norm of sqrt(3) in every storage.
+      std::vector<ozr_complex16> a(n * n), packed(n * (n + 1) / 2);
+      for (int64_t k = 0; k < n; ++k) a[k * (n + 1)] = -size;
+      EXPECT_NEAR(ozr_lapack_zlanhe("F", uplo, &n, a.data(), &n, nullptr) / size, std::sqrt(3), 1e-15);
+      for (const char* const form : {"N", "C"}) {
+        int64_t info = -1;
+        ozr_lapack_ztrttf(form, uplo, &n, a.data(), &n, packed.data(), &info);
+        EXPECT_NEAR(ozr_lapack_zlanhf("F", form, uplo, &n, packed.data(), nullptr) / size, std::sqrt(3),
+                    1e-15);
+      }
+    }
+  }
 }
 
 TEST(lapack, row_interchanges_agree_in_both_widths_and_directions) {
@@ -228,6 +288,50 @@ TEST(lapack, systems_below_the_range_of_single_precision_are_solved_in_double) {
   });
   expect_solved(ozr_complex16(), [&](auto* a, auto* b, auto* x, auto* work, auto... told) {
     ozr_lapack_zcposv("L", &n, &one, a, &n, b, &n, x, &n, work, narrow_complex, norms, told...);
+  });
+}
+
+TEST(lapack, solves_with_the_transpose_of_a_band_leave_out_no_element) {
+  // The tiny element makes LAPACK take care against overflow.
+  constexpr double tiny = 1e-300;
+  const int64_t n = 3, lda = 3;
+  const ozr_complex16 band[] = {1, 1, 5, 1, 1, 0, tiny, 0, 0}, first[] = {4, -6};
+  for (const int64_t below : {1, 2}) {
+    ozr_complex16 x[] = {3, 1, 2 * tiny};
+    double scale = 0, norms[n];
+    int64_t info = -1;
+    ozr_lapack_zlatbs("L", "C", "N", "N", &n, &below, band, &lda, x, &scale, norms, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(scale, 1);
+    EXPECT_LT(std::abs(x[0] - first[below - 1]), 1e-14);
+    EXPECT_LT(std::abs(x[1] + 1.0), 1e-14);
+  }
+}
+
+// Their callers in LAPACK don't look at what such steps report.
+TEST(lapack, steps_without_memory_leave_no_wrong_result) {
+  ozr::test::for_each_refused_allocation([] {
+    constexpr int64_t n = 200, below = 1, lda = 2;
+    std::vector<ozr_complex16> band(n * lda, -1), work(2 * n);
+    for (int64_t j = 0; j < n; ++j) band[j * lda] = 1;
+    std::vector<double> room(n);
+    double rcond = -1;
+    int64_t info = 1;
+    ozr_lapack_ztbcon("I", "L", "N", &n, &below, band.data(), &lda, &rcond, work.data(), room.data(), &info);
+    EXPECT_NEAR(rcond, info == 0 ? 0.5 / n : 0, 1e-9);
+  });
+  ozr::test::for_each_refused_allocation([] {
+    constexpr int64_t n = 300, one = 1, length = 4 * n + 1;
+    constexpr double least = 1e-12;
+    std::vector<double> a = scattered(n * n), x(n), work(length + 1);
+    for (int64_t i = 0; i < n * n; ++i) x[i % n] += a[i];
+    std::vector<int64_t> columns(n);
+    std::fill_n(columns.begin(), n / 2, 1);  // those stay in front
+    int64_t rank = 0, info = 1;
+    ozr_lapack_dgelsy(&n, &n, &one, a.data(), &n, x.data(), &n, columns.data(), &least, &rank, &work[1],
+                      &length, &info);
+    EXPECT_EQ(work[0], 0);
+    for (const double value : x) ASSERT_NEAR(value, 1, 1e-9);
   });
 }
 

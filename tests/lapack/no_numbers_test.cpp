@@ -1,5 +1,7 @@
 // Matrices with elements that are infinite or no numbers: each call ends, says that it has failed, and writes nothing beside
 // its arrays. LAPACK's own routines hung, or wrote there.
+#include <algorithm>
+
 #include "ozr/blas_core.h"
 #include "ozr/lapack_core.h"
 #include "platform/core/test_hooks.h"
@@ -156,6 +158,18 @@ TEST(MatricesWithoutNumbers, HaveTheirPivotsInside) {
   EXPECT_EQ(columns, (std::vector<std::int64_t>{1, 2}));
 }
 
+TEST(MatricesOfRankOne, KeepTheirPackedPivotsInside) {
+  constexpr std::int64_t order = 50, fence = 64;
+  std::vector<float> a;
+  for (int j = 0; j < order; ++j)
+    for (int i = 0; i <= j; ++i) a.push_back((i % 17 * 0.1f) * (j % 17 * 0.1f));
+  std::vector<std::int64_t> pivots(fence + order, 7);
+  std::int64_t info = 0;
+  call(ozr_lapack_ssptrf, 'U', order, a.data(), pivots.data() + fence, &info);
+  EXPECT_GT(info, 0);
+  EXPECT_EQ(std::count(pivots.begin(), pivots.begin() + fence, 7), fence);
+}
+
 TEST(ModifiedRotations, EndForAllWeights) {
   constexpr double most = std::numeric_limits<double>::max();
   double first = 1, second = std::numeric_limits<double>::infinity(), x = 4, rotation[5];
@@ -197,6 +211,21 @@ TEST(Bisection, StaysInsideItsArrays) {
   call(ozr_lapack_dstebz, 'V', 'B', 2, -far, far, 0, 0, 0.0, d.data(), e.data(), &found, &block_count,
        values.data(), blocks.data(), ends.data(), work.data(), integers.data(), &info);
   EXPECT_EQ(found, 2);
+  // The first point that is tried for the fourth eigenvalue is an upper bound of the second block.
+  d = {1, -1, 0, -1}, e = {1, 0, 1};
+  blocks[0] = 7;
+  call(ozr_lapack_dstebz, 'I', 'B', 4, 0.0, 0.0, 4, 4, 0.0, d.data(), e.data(), &found, &block_count,
+       values.data(), blocks.data() + 1, ends.data(), work.data(), integers.data(), &info);
+  EXPECT_EQ(found, 1);
+  EXPECT_DOUBLE_EQ(values[0], std::sqrt(2));
+  EXPECT_EQ(blocks[0], 7);
+  EXPECT_EQ(blocks[1], 1);
+  // The square of what stands beside the diagonal can't be told from 0.
+  d = {1e-150, 1e-150}, e = {1e-155};
+  call(ozr_lapack_dstebz, 'A', 'E', 2, 0.0, 0.0, 0, 0, 0.0, d.data(), e.data(), &found, &block_count,
+       values.data(), blocks.data(), ends.data(), work.data(), integers.data(), &info);
+  EXPECT_DOUBLE_EQ(values[1], 1.00001e-150);
+
   values[2] = 7;
   // Beside the large one, the other singular value and its negative look like more zeros than there is room for.
   d = {1e-30, 1e9}, e = {0};

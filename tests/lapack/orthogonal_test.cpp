@@ -1,7 +1,9 @@
 // Orthogonal factors: Q generated and applied.
+#include <algorithm>
 #include <memory>
 
 #include "common/core/lapack.h"
+#include "ozr/lapack_core.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
 #include "tests/support/failures.h"
@@ -233,6 +235,40 @@ TYPED_TEST(Orthogonal, GeneratedInEveryForm) {
     call(entries<T>::generate_q[form], n, n, n, q.a.data(), q.a.ld, q.tau.data(), work.data(), n, &info);
     EXPECT_EQ(info, 0);
     EXPECT_TRUE(close(q.a.values, expected.values, tolerance<T>(n, 4))) << form_names[form];
+  }
+}
+
+// Factors in blocks, of a tall matrix and of a wide one.
+TEST(OrthogonalEntry, ProductsMayHaveFewerRowsThanReflectors) {
+  constexpr std::int64_t n = 20, k = 4, length = 9, m = 2, room = length * k;
+  std::vector<double> t(k * n), work(room);
+  std::int64_t info[3];
+  for (const bool is_tall : {true, false}) {
+    matrix<double> a = is_tall ? random_matrix<double>(n, k, 1) : random_matrix<double>(k, n, 1);
+    const std::int64_t mb = is_tall ? length : k, nb = is_tall ? k : length;
+    call(is_tall ? ozr_lapack_dlatsqr : ozr_lapack_dlaswlq, a.rows, a.columns, mb, nb, a.data(), a.ld,
+         t.data(), k, work.data(), room, &info[0]);
+    matrix<double> c = random_matrix<double>(m, n, 2), transposed = op('T', c);
+    const auto multiply = is_tall ? ozr_lapack_dlamtsqr : ozr_lapack_dlamswlq;
+    call(multiply, 'R', 'N', m, n, k, mb, nb, a.data(), a.ld, t.data(), k, c.data(), c.ld, work.data(), room,
+         &info[1]);
+    call(multiply, 'L', 'T', n, m, k, mb, nb, a.data(), a.ld, t.data(), k, transposed.data(), transposed.ld,
+         work.data(), room, &info[2]);
+    EXPECT_TRUE(close(op('T', c).values, transposed.values, tolerance<double>(n, 4)));
+    for (const std::int64_t status : info) EXPECT_EQ(status, 0);
+  }
+}
+
+// H (1, 1) is as long as (1, 1), whatever H was made from.
+TEST(OrthogonalEntry, ReflectorsOfTinyNumbersAreUnitary) {
+  using T = ozr_complex8;
+  for (const auto& [first, second] :
+       {std::pair<T, T>{0x1p-100f, 0x1p-115f}, {0x1p-38f, 0x1p-87f}, {{0x1p-149f, 0x1p-149f}, 0}}) {
+    T alpha = first, x = second, tau;
+    call(ozr_lapack_clarfgp, 2, &alpha, &x, 1, &tau);
+    const T product = tau * (T(1) + std::conj(x));
+    EXPECT_NEAR(std::norm(T(1) - product) + std::norm(T(1) - product * x), 2, 1e-6) << first << second;
+    EXPECT_NEAR(std::real(alpha) / std::abs(first), 1, 1e-6);
   }
 }
 

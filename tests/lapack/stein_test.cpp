@@ -1,8 +1,7 @@
 // Eigenvectors of tridiagonal matrices.
+#include "ozr/lapack_core.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
-
-extern "C" void ozr_lapack_dsterf(const std::int64_t*, double*, double*, std::int64_t*);
 
 namespace {
 
@@ -61,6 +60,39 @@ TEST(Stein, VectorsAreOrthogonalAndBelongToTheirEigenvalues) {
   a.append(close_pairs, std::vector<double>(20, 1.0));
   expect_eigenvectors<double>(ozr_lapack_dstein, a);
   expect_eigenvectors<float>(ozr_lapack_sstein, a);
+}
+
+// To the solves both are 0.
+template <class T, class Routine>
+void expect_different_vectors(const Routine& stein) {
+  const float d[] = {0, 1, 1}, e[] = {1e-15f, 1}, w[] = {-3e-23f, 1e-23f, 2};
+  const std::int64_t iblock[] = {1, 1, 1}, isplit[] = {3};
+  T z[9];
+  float work[15];
+  std::int64_t iwork[3], ifail[3], info = -1;
+  call(stein, 3, d, e, 3, w, iblock, isplit, z, 3, work, iwork, ifail, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_LT(std::abs(z[0] * z[3] + z[1] * z[4] + z[2] * z[5]), 1e-6);
+}
+
+TEST(Stein, TellsEigenvaluesApartThatLookAlike) {
+  expect_different_vectors<float>(ozr_lapack_sstein);
+  expect_different_vectors<ozr_complex8>(ozr_lapack_cstein);
+}
+
+// Solves for the small eigenvalues of a graded matrix grow far, and are right.
+TEST(Stein, LeavesSmallEigenvaluesOfGradedMatricesWhereTheyAre) {
+  constexpr std::int64_t n = 8;
+  float d[] = {100, 0.3f, 2e-8f, 0.006f, -7e5f, -0.2f, -6e4f, -9e5f},
+        e[] = {10, 5e-4f, 9e-5f, 200, 600, 300, 1e6f}, w[n], work[5 * n];
+  matrix<float> z(n, n), square(n, n), identity(n, n);
+  std::int64_t iwork[5 * n], ifail[n], found = 0, info = -1;
+  call(ozr_lapack_sstevx, 'V', 'A', n, d, e, 0, 0, 1, n, 1e-37f, &found, w, z.data(), z.ld, work, iwork,
+       ifail, &info);
+  EXPECT_EQ(info, 0);
+  identity.for_each([](auto i, auto j, float& element) { element = i == j; });
+  add_product(1.f, op('T', z), z, 0.f, square);
+  EXPECT_TRUE(close(square.values, identity.values, 1e-6));
 }
 
 // Bisection marks eigenvalues that didn't converge by block numbers below 1.

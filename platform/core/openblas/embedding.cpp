@@ -59,16 +59,4 @@ int64_t __wrap_ieeeck_(const int64_t*, const float*, const float*) { return 1; }
     *info = -refused_argument;                                                                   \
   }
 OZR_FOR_ALL_TYPES(OZR_TELL_REFUSAL)
-
-// Its conversions of a triangle to single precision store info only when an element doesn't fit (0.3.21).
-#define OZR_TELL_SUCCESS(name, T, narrow)                                                            \
-  void __real_##name(const char*, const int64_t*, const T*, const int64_t*, narrow*, const int64_t*, \
-                     int64_t*);                                                                      \
-  void __wrap_##name(const char* uplo, const int64_t* n, const T* a, const int64_t* lda, narrow* sa, \
-                     const int64_t* ldsa, int64_t* info) {                                           \
-    *info = 0;                                                                                       \
-    __real_##name(uplo, n, a, lda, sa, ldsa, info);                                                  \
-  }
-OZR_TELL_SUCCESS(dlat2s_, double, float)
-OZR_TELL_SUCCESS(zlat2c_, ozr_complex16, ozr_complex8)
 }

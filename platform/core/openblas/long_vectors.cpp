@@ -33,7 +33,7 @@ struct strided {
 
 template <class T>
 struct original;
-#define OZR_ORIGINAL(p, T)                                   \
+#define OZR_BAND_ROUTINES(p, T)                              \
   extern "C" decltype(ozr_blas_##p##gbmv) __real_##p##gbmv_; \
   extern "C" decltype(ozr_blas_##p##tbmv) __real_##p##tbmv_; \
   extern "C" decltype(ozr_blas_##p##tbsv) __real_##p##tbsv_; \
@@ -43,7 +43,7 @@ struct original;
     static constexpr auto tbmv = __real_##p##tbmv_;          \
     static constexpr auto tbsv = __real_##p##tbsv_;          \
   };
-OZR_FOR_ALL_TYPES(OZR_ORIGINAL)
+OZR_FOR_ALL_TYPES(OZR_BAND_ROUTINES)
 
 // An m by n matrix with kl diagonals below its own one and ku above.
 template <class T>

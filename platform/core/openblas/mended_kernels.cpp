@@ -10,6 +10,7 @@
 #include <cmath>
 #include <complex>
 #include <cstdint>
+#include <limits>
 
 #include "ozr/types.h"
 
@@ -44,6 +45,8 @@ using scal_kernel = int(int64_t n, int64_t, int64_t, float alpha, float* x, int6
 template <class R>
 using rank_2_routine = void(const char* uplo, const int64_t* n, const R* alpha, const R* x,
                             const int64_t* incx, const R* y, const int64_t* incy, R* a, const int64_t* lda);
+template <class R>
+using rotation_routine = void(R* d1, R* d2, R* x1, const R* y1, R* param);
 
 // A sum of products x y, in four real sums that serve every conjugation. The vectors are written out: g++ 12
 // makes of a plain loop over elements with gaps the very code that reads one step too far.
@@ -162,12 +165,28 @@ const R* half_way(int64_t n, const R* x, int64_t incx) {
     __real_##name(uplo, n, alpha, half_way(*n, x, *incx), incx, half_way(*n, y, *incy), incy, a, lda);    \
   }
 
+// The weights of a modified rotation are scaled until they are moderate, which infinite and negative ones never are. Where the
+// second is negative, they may first grow by the reciprocal of a rounding error, or the first becomes so when squares vanish.
+#define OZR_MEND_ROTATION(name, R)                                                                     \
+  rotation_routine<R> __real_##name;                                                                   \
+  void __wrap_##name(R* d1, R* d2, R* x1, const R* y1, R* param) {                                     \
+    using limits = std::numeric_limits<R>;                                                             \
+    const R most = limits::max() * (*d2 < 0 ? limits::epsilon() / 4 : 1),                              \
+            y = *d2 < 0 && *d2 * *y1 * *y1 == 0 ? 0 : *y1;                                             \
+    if (std::fabs(*d1) <= most && std::fabs(*d2) <= most) return __real_##name(d1, d2, x1, &y, param); \
+    *d1 = *d2 = *x1 = limits::quiet_NaN();                                                             \
+    std::fill_n(param + 1, 4, *d1);                                                                    \
+    *param = -1; /* all elements of the matrix are given */                                            \
+  }
+
 extern "C" {
 
 OZR_MEND_RANK_2(csyr2_, float)
 OZR_MEND_RANK_2(zsyr2_, double)
 OZR_MEND_RANK_2(cspr2_, float)
 OZR_MEND_RANK_2(zspr2_, double)
+OZR_MEND_ROTATION(srotmg_, float)
+OZR_MEND_ROTATION(drotmg_, double)
 OZR_MEND_SET(HASWELL)
 OZR_MEND_SET(ZEN)
 OZR_MEND_SET(SKYLAKEX)

@@ -1,12 +1,12 @@
 // Blocks of reflectors from the left. LAPACK copies the rows of C that meet the triangle one by one, and subtracts from
 // them in the same way. Where columns lie a power of two apart, the elements of a row compete for a few places in the
 // caches, and that took as long as all the arithmetic. Here a few columns at a time give all these rows. The steps are
-// LAPACK's, and so are the results. Seen in OpenBLAS 0.3.21.
+// LAPACK's, and so are the results.
 #include <algorithm>
 
 #include "common/core/blas.h"
 #include "common/options.h"
-#include "ozr/lapack_core.h"
+#include "platform/core/openblas/lapack/fortran.h"
 
 namespace {
 
@@ -53,7 +53,7 @@ void apply_from_left(bool backward, bool rowwise, transpose trans, int64_t m, in
 }  // namespace
 
 #define OZR_BLOCK_REFLECTOR(p, T)                                                                            \
-  extern "C" decltype(ozr_lapack_##p##larfb) __real_##p##larfb_, __wrap_##p##larfb_;                         \
+  OZR_ORIGINAL(p##larfb)                                                                                     \
   void __wrap_##p##larfb_(const char* side, const char* trans, const char* direct, const char* storev,       \
                           const int64_t* m, const int64_t* n, const int64_t* k, const T* v,                  \
                           const int64_t* ldv, const T* t, const int64_t* ldt, T* c, const int64_t* ldc,      \
