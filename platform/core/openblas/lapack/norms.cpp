@@ -39,7 +39,8 @@ bool is_moderate(R scale, R sum) {
                                 const T* a, real_of<T>* work) {                                           \
     if (!is_letter(*norm, 'F') && !is_letter(*norm, 'E'))                                                 \
       return call(__real_##p##lanhf_, norm, transr, uplo, n, a, work);                                    \
-    const workspace<T> packed(*n*(*n + 1) / 2);                                                           \
+    const int64_t size = *n * (*n + 1) / 2;                                                               \
+    const workspace<T> packed(size);                                                                      \
     if (!packed) return std::numeric_limits<real_of<T>>::quiet_NaN();                                     \
     int64_t info;                                                                                         \
     ozr_lapack_##p##tfttp(transr, uplo, n, a, packed.data(), &info);                                      \
