@@ -265,7 +265,8 @@ struct coo_storage {
 template <class I>
 struct lent_values {
   void* values;
-  I* position;  // of each entry of the storage among them
+  I* position;    // of each entry of the storage among them
+  bool had_gaps;  // row_end wasn't row_start + 1
 };
 
 // Copies whose values may be older than those of the storage. They keep their places, for callers look at some

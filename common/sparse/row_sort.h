@@ -42,11 +42,15 @@ void insertion_sort(I* keys, std::int64_t begin, std::int64_t end, const compani
   }
 }
 
-// Cuts at the middle key, as long as there are `Shortest` keys. Equal keys go to both sides.
+// Cuts at the middle key, as long as there are `Shortest` keys. Equal keys go to both sides. Where one ascending run
+// follows another, the middle parts off a key or two, again and again. So after more cuts than lines usually need, their
+// place changes.
 template <std::int64_t Shortest, class I, class... E>
-void quicksort(I* keys, std::int64_t begin, std::int64_t end, const companion<E>&... companions) {
-  while (end - begin >= Shortest) {
-    const I pivot = keys[begin + (end - begin) / 2];
+void quicksort(I* keys, std::int64_t begin, std::int64_t end, std::int64_t cuts,
+               const companion<E>&... companions) {
+  for (; end - begin >= Shortest; ++cuts) {
+    const std::int64_t eighths = cuts < 100 ? 4 : 1 + cuts % 7;
+    const I pivot = keys[begin + (end - begin) * eighths / 8];
     std::int64_t i = begin, j = end - 1;
     while (i <= j) {
       while (keys[i] < pivot) ++i;
@@ -55,10 +59,10 @@ void quicksort(I* keys, std::int64_t begin, std::int64_t end, const companion<E>
     }
     // The longer part goes on in this loop, so that the stack stays short.
     if (j + 1 - begin < end - i) {
-      quicksort<Shortest>(keys, begin, j + 1, companions...);
+      quicksort<Shortest>(keys, begin, j + 1, cuts + 1, companions...);
       begin = i;
     } else {
-      quicksort<Shortest>(keys, i, end, companions...);
+      quicksort<Shortest>(keys, i, end, cuts + 1, companions...);
       end = j + 1;
     }
   }
@@ -107,7 +111,7 @@ void sort_row(I* keys, std::int64_t n, const companion<E>&... companions) {
   // Either sort would leave such a line alone, more slowly.
   const auto not_ascending = [](I left, I right) { return left >= right; };
   if (n < 2 || std::adjacent_find(keys, keys + n, not_ascending) == keys + n) return;
-  if (n <= longest_quicksort) return detail::quicksort<5>(keys, 0, n, companions...);
+  if (n <= longest_quicksort) return detail::quicksort<5>(keys, 0, n, 0, companions...);
   detail::rough_sort(keys, 0, n, companions...);
   detail::insertion_sort(keys, 0, n, companions...);
 }
@@ -115,7 +119,7 @@ void sort_row(I* keys, std::int64_t n, const companion<E>&... companions) {
 // The sort by which the distributed direct solver groups its rows. It leaves equal keys in another order.
 template <class I>
 void sort_pairs(I* keys, std::int64_t n, const companion<I>& partners) {
-  detail::quicksort<10>(keys, 0, n, partners);
+  detail::quicksort<10>(keys, 0, n, 0, partners);
 }
 
 }  // namespace ozr::sparse

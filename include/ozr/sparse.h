@@ -136,7 +136,7 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_HANDLE)
 #undef OZR_DECLARE_HANDLE
 
 #define OZR_DECLARE_ORDER(w, I)                                                                 \
-  /* Sorts the indices of every line in place, also in arrays that the caller lent. */          \
+  /* Sorts the lines of the arrays that the handle works on, also where they are lent. */       \
   OZR_API int ozr_sparse_order_##w(ozr_sparse_matrix_##w* matrix);                              \
   /* Keeps the transpose beside the matrix, for calls to come. */                               \
   OZR_API int ozr_sparse_transposeMatrix_##w(ozr_sparse_matrix_##w* matrix, int32_t operation); \
@@ -155,7 +155,7 @@ OZR_FOR_BOTH_WIDTHS(OZR_DECLARE_ORDER)
   /* The CSR arrays of a COO matrix, for the caller to free. */                                                \
   OZR_API int ozr_sparse_##p##_convert_coo_to_csr_##w(const ozr_sparse_matrix_##w* matrix, I** row_start,      \
                                                       I** col_index, T** values);                              \
-  /* Unless lines end where the next ones start, gives the handle arrays of its own in which they do. */       \
+  /* Unless row_end is row_start + 1, gives the handle arrays of its own in which it is. */                    \
   OZR_API int ozr_sparse_##p##_convert_4arrays_format_##w(ozr_sparse_matrix_##w* matrix);                      \
   /* A new handle with another block size, which divides the old one or is divided by it. Answers 0, 5       \
      without a matrix, -2 or -20 without memory, -9 or -10 when the sizes don't go together, -20 when blocks \

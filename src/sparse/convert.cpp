@@ -126,6 +126,8 @@ status compact(handle<I>* matrix) {
   if (!matrix) return status::null_argument;
   if (!has_lines(matrix->format)) return status::unsupported;
   if (!matrix->storage) return status::failed;
+  // What was only sorted goes on taking in the caller's values.
+  if (matrix->lent && !matrix->lent->had_gaps) return status::success;
   forget_lent_values(*matrix);
   return matrix->storage->three_array ? status::success : take_own_arrays(*matrix);
 }
@@ -134,8 +136,9 @@ template <class I>
 status copy_arrays(handle<I>* matrix) {
   if (!matrix || !matrix->storage) return status::failed;
   if (!has_lines(matrix->format)) return status::unsupported;
-  forget_lent_values(*matrix);
-  return take_own_arrays(*matrix);
+  const status copied = take_own_arrays(*matrix);
+  if (copied == status::success) forget_lent_values(*matrix);
+  return copied;
 }
 
 template <class T, class I, class Handle>

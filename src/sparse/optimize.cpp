@@ -49,8 +49,9 @@ status optimize(handle<I>* matrix) {
     if (!analyse) continue;
     for (plan_node<I>* node = matrix->plans[list]; node; node = node->next) {
       const status done{analyse(matrix, node)};
-      // A call that can't be prepared takes the ordinary way.
-      if (first_failure == status::success && done != status::unsupported) first_failure = done;
+      // A call that can't be prepared takes the ordinary way, and one whose copy can't be made has its rows.
+      const bool is_served = done == status::unsupported || (done == status::failed && node->callback);
+      if (first_failure == status::success && !is_served) first_failure = done;
     }
   }
   return first_failure;

@@ -98,6 +98,7 @@ status rearrange_lent_arrays(handle<I>& matrix) {
     if (lent) lent->position = workspace<I>(lines.total()).release_to_owner();
     if (!lent || !lent->position) return status::no_memory;
     lent->values = own.values;
+    lent->had_gaps = !own.three_array;
     I* next = lent->position;
     for (std::int64_t line = 0; line < lines.lines; ++line) {
       for (std::int64_t p = lines.begin(line), end = lines.end(line); p < end; ++p)

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <functional>
 #include <numeric>
 
@@ -200,6 +201,13 @@ bool has_same_values(const handle<I>& matrix, bool lower, const storage<I>& copy
   return is_same.load(std::memory_order_relaxed);
 }
 
+// Whether a new copy has the values of the kept one, to the bit.
+template <class T, class I>
+bool is_equal(const storage<I>& made, const storage<I>* kept) {
+  const std::int64_t elements = std::int64_t{made.nnz} * made.block_size * made.block_size;
+  return kept && kept->values && std::memcmp(made.values, kept->values, elements * sizeof(T)) == 0;
+}
+
 template <class I>
 bool stores_diagonal(const row_view<I>& rows, std::int64_t row) {
   const I* const first = rows.col_index + rows.begin(row);
@@ -260,8 +268,11 @@ status ensure_triangle(handle<I>& matrix, fill_mode fill) {
       record_owner<storage<I>> copy;
       const status built = build_triangle<T>(matrix, lower, copy);
       if (built != status::success) return built;
-      if (place) std::swap(copy->analysis, place->analysis);  // schedules may have come before
-      release(std::exchange(place, copy.release()));
+      // Others may be reading the kept copy.
+      if (!is_equal<T>(*copy, place)) {
+        if (place) std::swap(copy->analysis, place->analysis);  // schedules may have come before
+        release(std::exchange(place, copy.release()));
+      }
     }
     mark_renewed(matrix, copy_code);
     return status::success;

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/core/test_hooks.h"
 #include "tests/sparse/readings.h"
 
 namespace {
@@ -133,27 +134,29 @@ class history {
         call::set_mv_hint(matrix_, op, read, expected_calls);
     }
     const int status = call::optimize(matrix_);
-    EXPECT_TRUE(status == OZR_SPARSE_SUCCESS || status == OZR_SPARSE_INVALID || status == OZR_SPARSE_FAILED)
-        << status;
+    EXPECT_TRUE(status == OZR_SPARSE_SUCCESS || status == OZR_SPARSE_INVALID) << status;
     moments_ = {moments_.back()};
   }
 
   void rearrange() {
     if (form_.format == storage_format::coo) return;
-    switch (below(form_.has_gaps ? 4 : 3)) {
+    switch (below(4)) {
       case 0:
         ASSERT_EQ(call::order(matrix_), 0);
         break;
       case 1:
         ASSERT_EQ(call::transpose(matrix_, any(operations)), 0);
         break;
-      case 2:
-        ASSERT_EQ(call::own_arrays(matrix_), 0);
-        cut_off();
+      case 2: {
+        const ozr_core::thread_refusal refusal(below(3));
+        const int status = call::own_arrays(matrix_);
+        ASSERT_EQ(status, refusal.refused() ? OZR_SPARSE_NO_MEMORY : OZR_SPARSE_SUCCESS);
+        if (status == OZR_SPARSE_SUCCESS) cut_off();
         break;
+      }
       default:
         ASSERT_EQ(call::compact(matrix_), 0);
-        cut_off();
+        if (form_.has_gaps) cut_off();
     }
   }
   // The copies may have been made at any moment.

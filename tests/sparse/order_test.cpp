@@ -67,6 +67,23 @@ TEST(RowSort, SortsLongRowsWithTheirBlocks) {
   }
 }
 
+struct counted_key {
+  static inline std::int64_t comparisons = 0;
+  int value;
+  friend bool operator<(counted_key a, counted_key b) { return ++comparisons, a.value < b.value; }
+  friend bool operator>=(counted_key a, counted_key b) { return !(a < b); }
+};
+
+// First the even columns of a long row, then the odd ones: cuts at the middle part off a key or two each.
+TEST(RowSort, MergesRunsInReasonableTime) {
+  constexpr int n = 100'000;
+  std::vector<counted_key> keys(n);
+  for (int i = 0; i < n; ++i) keys[i].value = i < n / 2 ? 2 * i : 2 * i - n + 1;
+  sort_row(keys.data(), n);
+  EXPECT_LT(counted_key::comparisons, std::int64_t{1000} * n);
+  for (int i = 0; i < n; ++i) ASSERT_EQ(keys[i].value, i);
+}
+
 template <class Kind>
 struct Order : testing::Test {};
 TYPED_TEST_SUITE(Order, all_kinds);

@@ -15,6 +15,7 @@
 #include "tests/sparse/connections.h"
 #include "tests/sparse/readings.h"
 #include "tests/sparse/result_arrays.h"
+#include "tests/support/fenced.h"
 
 namespace {
 
@@ -101,7 +102,8 @@ struct twins {
   }
   void prepare_step(const ozr_sparse_descriptor& how, int status = 0) {
     const budget_scope several(4);
-    ASSERT_EQ(call::set_symgs_hint(analysed, OZR_SPARSE_PLAIN, how, many_calls), 0);
+    constexpr I calls = std::numeric_limits<I>::max();  // as many as can be
+    ASSERT_EQ(call::set_symgs_hint(analysed, OZR_SPARSE_PLAIN, how, calls), 0);
     ASSERT_EQ(call::optimize(analysed), status);
   }
 
@@ -256,6 +258,19 @@ TEST(AnalysedSolves, HaveNothingToDoWithoutRows) {
     EXPECT_EQ(call::symgs_mv(OZR_SPARSE_PLAIN, matrix.analysed, symmetric(fill), 2, &x, &x, &y), 0);
   }
   EXPECT_EQ(std::pair(x, y), std::pair(5.0, 7.0));
+}
+
+TEST(AnalysedSolves, ReadNothingBehindTheOnlyRowPointer) {
+  const fenced start(std::vector<std::int64_t>(1), fence::behind);
+  std::int64_t column = 0;
+  double value = 0, x = 5, y = 7;
+  ozr_sparse_matrix_i8* matrix = nullptr;
+  ASSERT_EQ(ozr_sparse_d_create_csr_i8(&matrix, 0, 0, 0, start.data(), start.data() + 1, &column, &value), 0);
+  ozr_sparse_set_trsv_hint_i8(matrix, OZR_SPARSE_CONJ_TRANSPOSED, triangle(OZR_SPARSE_LOWER), many_calls);
+  EXPECT_EQ(ozr_sparse_optimize_i8(matrix), 0);
+  EXPECT_EQ(ozr_sparse_d_trsv_i8(OZR_SPARSE_PLAIN, 2, matrix, triangle(OZR_SPARSE_LOWER), &x, &y), 0);
+  EXPECT_EQ(y, 7);
+  ozr_sparse_destroy_i8(matrix);
 }
 
 TEST(AnalysedSolves, StepWithMoreColumnsThanRows) {
@@ -551,6 +566,19 @@ TEST(AnalysedSolves, AddUpLongRowsInParts) {
     results.push_back(x);
     EXPECT_EQ(results.back(), results.front()) << "budget " << budget;
   }
+}
+
+// With so many, most sums would be of an entry or two.
+TEST(AnalysedSolves, GetNoScheduleForManyLongRows) {
+  connections earlier = grid_of(80'000, 1, 1);
+  for (std::int64_t row = 1000; row < std::ssize(earlier); row += 100)
+    for (std::int64_t k = 0; k < 400; ++k) earlier[row].push_back(k * (row - 1) / 400);
+  twins<double, std::int32_t> matrix(earlier);
+  matrix.prepare_solve(OZR_SPARSE_PLAIN, triangle(OZR_SPARSE_LOWER));
+  EXPECT_EQ(matrix.schedule(OZR_SPARSE_LOWER), nullptr);
+  // The other way their entries lie in short rows.
+  matrix.prepare_solve(OZR_SPARSE_TRANSPOSED, triangle(OZR_SPARSE_LOWER));
+  EXPECT_NE(matrix.schedule(OZR_SPARSE_LOWER), nullptr);
 }
 
 TYPED_TEST(AnalysedSolves, EqualPlainOnesWhereverFullRowsStand) {

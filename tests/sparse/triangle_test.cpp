@@ -2,6 +2,7 @@
 
 #include "src/sparse/diagonal.h"
 #include "src/sparse/storage.h"
+#include "src/sparse/values.h"
 #include "tests/sparse/matrices.h"
 
 namespace {
@@ -86,6 +87,11 @@ TYPED_TEST(Triangle, CompletesTheMatrixFromEveryForm) {
         EXPECT_EQ(as_dense(how.format, copy, values),
                   completed(model, lower, true, unit ? how.block_size : 0));
       }
+
+      // Other callers may be reading the copy, so it stays while the values do.
+      read_values_anew<I>(*matrix.handle);
+      ASSERT_EQ(ensure_triangle<I>(*matrix.handle, fill), status::success);
+      EXPECT_EQ(triangle_of<I>(*matrix.handle, fill), &copy);
     }
   }
 }

@@ -29,6 +29,13 @@ constexpr int64_t rows_ahead = 192;
 // The compiler knows no such instruction for the oldest of our processors, which ignore it.
 void prefetch_to_write(const void* place) { asm("prefetchw (%0)" : : "r"(place)); }
 
+// A slot of large elements takes two cache lines.
+template <class T>
+void prefetch_slot(const T* values) {
+  constexpr int64_t in_line = 64 / sizeof(T);
+  for (int64_t lane = 0; lane < packed_height; lane += in_line) __builtin_prefetch(values + lane);
+}
+
 // What a group gives to a long row. Several sums hide how long an addition takes.
 template <class T, class I>
 T sum_for_long_row(const long_rows<I>& apart, int64_t group, int64_t k, const T* x) {
@@ -97,7 +104,7 @@ class slice_view {
   void add_outer(const T* x, int64_t way, lane_sums<T>& sums) const {
     if (!slice_.is_regular) return add_slots(values_, col_index_, slice_.outer_width, x, way, sums);
     for (int64_t slot = 0; slot < slice_.outer_width; ++slot) {
-      __builtin_prefetch(values_ + (slot + way * slots_ahead) * packed_height);
+      prefetch_slot(values_ + (slot + way * slots_ahead) * packed_height);
       __builtin_prefetch(x + col_index_[slot] + way * slices_ahead * packed_height);
       sums.add(values_ + slot * packed_height, x + col_index_[slot]);
     }
@@ -141,7 +148,7 @@ class slice_view {
   static void add_slots(const T* values, const I* columns, int64_t slots, const T* x, int64_t way,
                         lane_sums<T>& sums) {
     for (int64_t k = 0; k < slots * packed_height; k += packed_height) {
-      __builtin_prefetch(values + k + way * slots_ahead * packed_height);
+      prefetch_slot(values + k + way * slots_ahead * packed_height);
       __builtin_prefetch(columns + k + way * slots_ahead * packed_height);
       sums.add(values + k, x, columns + k);
     }

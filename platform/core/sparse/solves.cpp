@@ -146,7 +146,7 @@ template <bool Transposed, bool Forward, class T, class I>
 // Whether sorted rows hold entries of the other triangle, too, as a look at some tells.
 template <class T, class I>
 bool has_both_triangles(const operand<T, I>& a, bool lower) {
-  constexpr int64_t looks = 16;
+  const int64_t looks = std::min<int64_t>(16, a.lines);
   for (int64_t look = 0; look < looks; ++look) {
     const int64_t row = (2 * look + 1) * a.lines / (2 * looks), begin = a.begin(row), end = a.end(row);
     if (begin < end && (lower ? a.column(end - 1) > row : a.column(begin) < row)) return true;

@@ -76,11 +76,12 @@ std::int64_t group_of(const solve_schedule<I>& schedule, std::int64_t row) {
   return std::upper_bound(start, start + schedule.group_count, row) - start - 1;
 }
 
-// Much longer rows than the average are kept apart, and none that has fewer entries.
-constexpr std::int64_t least_long = 256;
-std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows) {
+// Much longer rows than the average are kept apart, and none that has fewer entries. Each then has a sum in every group,
+// which one thread finds worth so many entries. Several share the sums, while all would wait for the slots of a long row.
+constexpr std::int64_t least_long = 256, entries_for_sum = 8, entries_for_shared_sum = 1;
+std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows, std::int64_t for_sums) {
   constexpr std::int64_t times_average = 16;
-  return least_long + times_average * entries / rows;
+  return std::max(least_long + times_average * entries / rows, for_sums);
 }
 
 // Whether there may be any, by a quick look.
@@ -104,11 +105,11 @@ status keep_apart(const solve_schedule<I>& schedule, bool lower, const triangle_
   if (groups == 1 || !has_long_rows(side, rows)) return status::success;
   const std::int64_t entries = side.entries(rows);
   std::int64_t count = 0;
-  const std::int64_t longest = longest_in_slices(entries, rows);
+  const std::int64_t for_sum = schedule.threads > 1 ? entries_for_shared_sum : entries_for_sum;
+  const std::int64_t longest = longest_in_slices(entries, rows, for_sum * groups);
   const auto is_long = [&](std::int64_t row) { return side.end(row) - side.begin(row) > longest; };
   for (std::int64_t row = 0; row < rows; ++row) count += is_long(row);
-  // With many of them, there would be more places for sums than entries.
-  if (count == 0 || count * groups > entries) return status::success;
+  if (count == 0) return status::success;
 
   long_rows<I>& apart = packed.apart;
   apart.rows = workspace<I>(count + count * groups + 1).release_to_owner();
@@ -349,20 +350,26 @@ status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_row
 template <class I>
 double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t rows,
                       const sweep_costs& costs) {
-  constexpr std::int64_t foreseen_rows = 16384;
-  const std::int64_t entries = side.entries(rows), longest = longest_in_slices(entries, rows);
+  constexpr std::int64_t foreseen_rows = 16384, usual_group = 512;
+  const std::int64_t entries = side.entries(rows),
+                     for_sums = costs.apart > 0 ? entries_for_sum * rows / usual_group : 0,
+                     longest = longest_in_slices(entries, rows, for_sums);
   const auto length_of = [&](std::int64_t row) { return side.end(row) - side.begin(row); };
-  std::atomic<std::int64_t> surprises{0}, outer{0}, inner{0};  // the end of the loop orders them
+  std::atomic<std::int64_t> surprises{0}, outer{0}, inner{0}, apart{0};  // the end of the loop orders them
   const std::int64_t slices = (rows + packed_height - 1) / packed_height;
   for_row_ranges(slices, lines_time(rows, entries), [&](std::int64_t begin, std::int64_t end) {
-    std::int64_t own_surprises = 0, own_outer = 0, own_inner = 0;
+    std::int64_t own_surprises = 0, own_outer = 0, own_inner = 0, own_apart = 0;
     for (std::int64_t slice = begin; slice < end; ++slice) {
       const range slice_rows = {slice * packed_height, std::min((slice + 1) * packed_height, rows)};
       std::int64_t outer_width = 0, inner_width = 0, outer_entries = 0;
       for (std::int64_t row = slice_rows.begin; row < slice_rows.end; ++row) {
         own_surprises += row > 0 && length_of(row) != length_of(row - 1);
         const row_entries own = divide_row(side, lower, slice_rows, row);
-        if (length_of(row) <= longest) outer_width = std::max(outer_width, own.outer.size());
+        if (length_of(row) > longest) {
+          own_apart += length_of(row);
+        } else {
+          outer_width = std::max(outer_width, own.outer.size());
+        }
         inner_width = std::max(inner_width, own.inner.size());
         outer_entries += own.outer.size();
       }
@@ -373,10 +380,12 @@ double gain_of_slices(const triangle_pattern<I>& side, bool lower, std::int64_t 
     surprises += own_surprises;
     outer += own_outer;
     inner += own_inner;
+    apart += own_apart;
   });
   if (rows <= foreseen_rows) surprises = 0;
   const auto time = [](double each, std::int64_t count) { return each * static_cast<double>(count); };
-  return 1 - (time(costs.packed_row, rows) + time(costs.outer / 3, outer) + time(costs.inner, inner)) /
+  return 1 - (time(costs.packed_row, rows) + time(costs.outer / 3, outer) + time(costs.inner, inner) +
+              time(costs.apart, apart)) /
                  (time(costs.row, rows) + time(1, entries) + time(costs.surprise, surprises));
 }
 

@@ -14,8 +14,10 @@ status ensure_slices(solve_schedule<I>& schedule, bool lower, const triangle_row
 struct sweep_costs {
   double row, surprise;  // by rows; a surprise is the end of a row that the processor can't foresee
   double packed_row, outer, inner;  // along slices, with their slots
+  // An entry of a long row. Steps count none: they lie in short rows on the other side, too, and save as much there.
+  double apart;
 };
-inline constexpr sweep_costs solve_costs = {2.8, 13, 3.3, 3, 10}, step_costs = {1, 3, 1.5, 2, 4};
+inline constexpr sweep_costs solve_costs = {2.8, 13, 3.3, 3, 10, 1.3}, step_costs = {1, 3, 1.5, 2, 4, 0};
 
 // The share of the time that slices save one thread; below 0 where they lose.
 template <class I>

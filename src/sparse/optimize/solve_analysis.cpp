@@ -262,7 +262,8 @@ bool ensure_vectors(const handle<I>& matrix, const descriptor& how, solve_schedu
 // Announced calls, counted in solves with one triangle by what is prepared for them. A step counts twice: it does the work
 // of four, and has both sides prepared. A transposed solve counts half, as the triangle is completed for it.
 struct announced_solves {
-  std::int64_t count, rows;
+  double count;  // callers may announce as many as their integers hold
+  std::int64_t rows;
   work_time each;  // on one thread
 
   // Whether threads save more than they need for a schedule. It takes them as long as so many solves, and they wait for
@@ -321,24 +322,32 @@ status prepare_triangle(handle<I>& matrix, plan_node<I>& plan) {
   if (!keeper) keeper = new_storage<I>().release();
   if (!keeper) return status::no_memory;
 
-  const bool transposed = plan.op != operation::plain, stores_lower = fill == fill_mode::lower;
-  const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, stores_lower);
-  const auto gain = [&] { return gain_of_slices(stored, stores_lower, matrix.rows, solve_costs); };
+  const bool transposed = plan.op != operation::plain, lower = solves_lower(plan);
+  const auto complete_rows = [&] {
+    const status completed = ensure_triangle(matrix, fill);
+    if (completed == status::success) set_function(plan, substitute<T, I, true>);
+    return completed;
+  };
+  // Transposed solves run along rows that may be long where the stored ones are short. So these are completed first, or
+  // only for several threads.
+  const bool has_rows = !transposed || plan.expected_calls >= worth_a_triangle;
+  status done = transposed && has_rows ? complete_rows() : status::success;
+  if (done != status::success) return done;
+  const auto solved = [&] { return side_of<T>(solved_storage(matrix, plan), lower); };
+  const auto gain = [&] {
+    return has_rows ? gain_of_slices(solved(), lower, matrix.rows, solve_costs) : 0.0;
+  };
+  const triangle_rows<T, I> stored = side_of<T>(*matrix.storage, fill == fill_mode::lower);
   solve_schedule<I>*& schedule = keeper->analysis->schedule;
   bool is_faster = false;
-  const announced_solves solves = {transposed ? plan.expected_calls / 2 : plan.expected_calls, matrix.rows,
+  const announced_solves solves = {(transposed ? 0.5 : 1.0) * plan.expected_calls, matrix.rows,
                                    lines_time<T>(matrix.rows, stored.entries(matrix.rows))};
-  status done =
-      find_schedule<I>(stored, solves, plan.expected_calls, schedule_cost, gain, schedule, is_faster);
-  if (done == status::success && transposed && (is_faster || plan.expected_calls >= worth_a_triangle)) {
-    done = ensure_triangle(matrix, fill);
-    if (done == status::success) set_function(plan, substitute<T, I, true>);
-  }
+  done = find_schedule<I>(stored, solves, plan.expected_calls, schedule_cost, gain, schedule, is_faster);
+  if (done == status::success && is_faster && !has_rows) done = complete_rows();
   if (done != status::success || !is_faster) return done;
   done = prepare_diagonal(matrix, *matrix.storage, plan.how);
   if (done != status::success) return done;
-  const bool lower = solves_lower(plan);
-  done = ensure_slices(*schedule, lower, side_of<T>(solved_storage(matrix, plan), lower));
+  done = ensure_slices(*schedule, lower, solved());
   if (done == status::success && schedule->row_place && !ensure_vectors<T>(matrix, plan.how, *schedule))
     done = status::no_memory;
   if (done == status::success) set_function(plan, solve_along_schedule<T, I>);
@@ -381,7 +390,7 @@ status prepare_csr_symgs(handle<I>& matrix, plan_node<I>& plan) {
   const bool is_whole = how.fill == fill_mode::full;
   if (is_whole ? matrix.rows > matrix.columns : matrix.rows != matrix.columns) return status::invalid;
   return with_value_type(matrix.elements, status::unsupported, [&]<class T>() {
-    const announced_solves solves = {2 * std::int64_t{plan.expected_calls}, matrix.rows,
+    const announced_solves solves = {2.0 * plan.expected_calls, matrix.rows,
                                      lines_time<T>(matrix.rows, matrix.storage->nnz / (is_whole ? 2 : 1))};
     // How many steps make up for sorting the rows and finding the diagonal, or for completing the triangle.
     const I cost = suit_threads(schedule_of(whole_matrix(matrix, how.fill)), solves) ? 0 : is_whole ? 31 : 7;

@@ -13,8 +13,8 @@ inline work_time shared_time(work_time work) {
 }
 
 // Whether so many calls, which take `then` in place of `now` each, save more than the preparation takes.
-constexpr bool pays(std::int64_t expected_calls, work_time now, work_time then, work_time preparation) {
-  return static_cast<double>(expected_calls) * (now - then) > preparation;
+constexpr bool pays(double expected_calls, work_time now, work_time then, work_time preparation) {
+  return expected_calls * (now - then) > preparation;
 }
 
 }  // namespace ozr::sparse
