@@ -76,6 +76,19 @@ TEST(Gemm, LargeBlocksAddUpTheirSlices) {
   }
 }
 
+// So a Hermitian matrix may have anything in the imaginary parts of its diagonal.
+TEST(Gemm, Beta1AddsToEachPartOfAnElementAlone) {
+  using T = std::complex<double>;
+  constexpr std::int64_t n = 150;
+  const matrix<T> ones(n, n, T(1));
+  matrix<T> c(n, n, T(1, std::nan("")));
+  call(ozr_blas_zgemm, 'N', 'N', n, n, n, T(1), ones.data(), ones.ld, ones.data(), ones.ld, T(1), c.data(),
+       c.ld);
+  std::int64_t wrong = 0;
+  c.for_each([&](auto, auto, T element) { wrong += element.real() != n + 1; });
+  EXPECT_EQ(wrong, 0);
+}
+
 TYPED_TEST(Gemm, Alpha0ReadsNoOperand) {
   using T = TypeParam;
   using E = entries<T>;

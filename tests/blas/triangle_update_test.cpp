@@ -46,6 +46,7 @@ void check(const matrix<T>& square, S beta, const Update& update) {
       element = square(i, j);
       if (beta == S(0)) return;
       start(i, j) = old(i, j);
+      if (hermitian && i == j) start(i, j) = make<T>(std::real(old(i, j)), std::nan(""));
       element += beta * (hermitian && i == j ? T(std::real(old(i, j))) : old(i, j));
     });
     for (const int budget : budgets) {

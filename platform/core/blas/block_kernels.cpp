@@ -32,13 +32,18 @@ void multiply(const gemm_kernel_op<T>& op, const gemm_kernel_matrix& a, const ge
                       right, b.ld, op.beta, to, c.ld);
   }
   const triangle uplo = c.storage & c.upper ? triangle::upper : triangle::lower;
+  // A product alone has a complex diagonal. In the sum of all, its imaginary parts cancel; those of the caller don't
+  // count, even if they are NaN.
+  const auto make_diagonal_real = [&] {
+    if constexpr (is_complex<T>) {
+      const bool hermitian = op.kind == gemm_kernel_kind::herk || op.kind == gemm_kernel_kind::her2k_block;
+      for (int64_t i = 0; hermitian && i < c.rows; ++i) to[i + i * c.ld].imag(0);
+    }
+  };
+  make_diagonal_real();
   core::gemmt(uplo, transpose_of(a), transpose_of(b), c.rows, a.columns, op.alpha, left, a.ld, right, b.ld,
               op.beta, to, c.ld);
-  if constexpr (is_complex<T>) {
-    // A product alone has a complex diagonal. In the sum of all, its imaginary parts cancel.
-    const bool hermitian = op.kind == gemm_kernel_kind::herk || op.kind == gemm_kernel_kind::her2k_block;
-    for (int64_t i = 0; hermitian && i < c.rows; ++i) to[i + i * c.ld].imag(0);
-  }
+  make_diagonal_real();
 }
 
 // Triangles are cut by the caller.

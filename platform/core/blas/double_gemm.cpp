@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/times.h"
 #include "ozr/types.h"
 #include "platform/core/blas/compact.h"
 #include "platform/core/openblas/buffers.h"
@@ -153,7 +154,10 @@ OZR_INLINE void store_tile(const tile<double>& from, const target<double>& c) {
   }
 }
 
-OZR_INLINE void store_tile(const tile<ozr_complex16>& from, const target<ozr_complex16>& c) {
+// `is_added` tells that beta is 1. Then the parts of C's elements stay apart, as in times(): LAPACK also adds to Hermitian
+// blocks, whose diagonals may have anything for imaginary parts.
+template <bool is_added>
+OZR_INLINE void store_complex_tile(const tile<ozr_complex16>& from, const target<ozr_complex16>& c) {
   const double alpha_re = c.alpha.real(), alpha_im = c.alpha.imag(), beta_re = c.beta.real(),
                beta_im = c.beta.imag();
 #pragma GCC unroll 8
@@ -164,18 +168,22 @@ OZR_INLINE void store_tile(const tile<ozr_complex16>& from, const target<ozr_com
       vector re = alpha_re * from.sums[0][j][v] - alpha_im * from.sums[1][j][v];
       vector im = alpha_re * from.sums[1][j][v] + alpha_im * from.sums[0][j][v];
       vector pairs[2];
-      if (c.beta != 0.0) {
+      if (is_added || c.beta != 0.0) {
         std::memcpy(pairs, to, sizeof pairs);
         const vector old_re = __builtin_shuffle(pairs[0], pairs[1], places{0, 2, 4, 6, 8, 10, 12, 14});
         const vector old_im = __builtin_shuffle(pairs[0], pairs[1], places{1, 3, 5, 7, 9, 11, 13, 15});
-        re += beta_re * old_re - beta_im * old_im;
-        im += beta_re * old_im + beta_im * old_re;
+        re += is_added ? old_re : beta_re * old_re - beta_im * old_im;
+        im += is_added ? old_im : beta_re * old_im + beta_im * old_re;
       }
       pairs[0] = __builtin_shuffle(re, im, places{0, 8, 1, 9, 2, 10, 3, 11});
       pairs[1] = __builtin_shuffle(re, im, places{4, 12, 5, 13, 6, 14, 7, 15});
       std::memcpy(to, pairs, sizeof pairs);
     }
   }
+}
+
+OZR_INLINE void store_tile(const tile<ozr_complex16>& from, const target<ozr_complex16>& c) {
+  c.beta == 1.0 ? store_complex_tile<true>(from, c) : store_complex_tile<false>(from, c);
 }
 
 // The same at the edges of C, which has only a part of the tile.
@@ -188,7 +196,7 @@ OZR_INLINE void store_edge(const tile<T>& from, const target<T>& c) {
       T sum;
       for (int part = 0; part < from.parts; ++part)
         reals(&sum)[part] = sums[i + (j + part * from.columns) * from.rows];
-      to[i] = c.beta == T(0) ? c.alpha * sum : c.alpha * sum + c.beta * to[i];
+      to[i] = c.beta == T(0) ? c.alpha * sum : c.alpha * sum + ozr::times(c.beta, to[i]);
     }
   }
 }
