@@ -93,12 +93,12 @@ class inverse_iteration {
       const T whole = largest();
       leave_others(j);
       const T left = j > group_ ? largest() : whole;
-      if (left < T(0.1) * whole) leave_others(j);  // with what rounding left of them
+      if (left < T(0.7) * whole) leave_others(j);  // with what rounding left of them
       // Where rounding errors hide how this eigenvalue differs from others, solves give a vector of theirs, and
       // little but rounding errors is left; or solves leave the range of numbers. A little further off, all vectors of
       // such eigenvalues grow alike.
       const T least_left = iteration > 0 ? T(0.1) : 100 * epsilon;
-      if (moves < most_moves && (whole > most_growth || left < least_left * whole)) {
+      if (moves < most_moves && (!(whole <= most_growth) || left < least_left * whole)) {
         core::larnv(core::distribution::uniform, seed_, size, x_);
         factor(eigenvalue + 3 * ++moves * epsilon * norm_);
         iteration = -1;

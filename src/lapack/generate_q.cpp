@@ -76,11 +76,12 @@ std::int64_t generate_q(std::int64_t m, std::int64_t n, std::int64_t k, T* a, st
   }
 
   work_array<T> array(work, lwork);
-  constexpr std::int64_t small = 50;  // callers of small problems bring n elements, whatever they say
+  std::int64_t info = 0;
+  constexpr std::int64_t small = 50;  // so few rows need no blocks
   if (m <= small) {
-    if (!array.is_query()) return sequential(work, n);
+    if (!array.is_query()) info = lwork < n ? array.lend_to(sequential) : sequential(work, n);
     array.tell(n);
-    return 0;
+    return info;
   }
   constexpr core::routine_name<T> name(is_complex<T> ? "UNGQR" : "ORGQR");
   const std::int64_t nb = core::tuning(core::query::block, name, " ", m, n, k, -2);
@@ -89,7 +90,6 @@ std::int64_t generate_q(std::int64_t m, std::int64_t n, std::int64_t k, T* a, st
     array.tell(best_length);
     return 0;
   }
-  std::int64_t info = 0;
   const bool by_blocks =
       nb > 1 && nb < k && core::tuning(core::query::most_as_they_come, name, " ", m, n, k, -1) < k;
   if (T* const own = by_blocks ? array.take(best_length) : nullptr) {

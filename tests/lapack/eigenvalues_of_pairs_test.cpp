@@ -21,6 +21,7 @@ TEST(PairsOfMatrices, AreReducedWithinTheirWorkspace) {
   call(ozr_lapack_dgghd3, 'I', 'I', n, 1, n, h.data(), h.ld, t.data(), t.ld, q.data(), q.ld, z.data(), z.ld,
        work.data(), length, &info);
   EXPECT_EQ(info, 0);
+  EXPECT_EQ(work[0], fence);
   EXPECT_EQ(std::count(work.begin() + length, work.end(), 7), fence);
   add_product(1.0, a, z, 0.0, az);
   add_product(1.0, q, h, 0.0, qh);

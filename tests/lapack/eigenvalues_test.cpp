@@ -1,4 +1,6 @@
 // Eigenvalues and vectors of general and symmetric matrices.
+#include <pmmintrin.h>
+
 #include <algorithm>
 #include <numbers>
 
@@ -63,6 +65,21 @@ TEST(Tridiagonals, AreSearchedByTheRelativelyRobustMethod) {
   EXPECT_GT(info, 0);
 }
 
+// As in programs that are linked with -ffast-math.
+TEST(Tridiagonals, AreSearchedToTheEndWhereTinyNumbersAreZero) {
+  constexpr std::int64_t n = 31, room = 20 * n;
+  float d[n], e[n], values[n], vectors[n * n], work[room];
+  for (int i = 0; i < n; ++i) d[i] = std::pow(10.f, std::max<float>(i + 1 - n, -25)), e[i] = 0.3f * d[i];
+  std::int64_t found = 0, support[2 * n], integers[room], info = -1;
+  const unsigned before = _mm_getcsr();
+  _mm_setcsr(before | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON);
+  call(ozr_lapack_sstevr, 'V', 'A', n, d, e, 0.f, 0.f, 1, n, 0.f, &found, values, vectors, n, support, work,
+       room, integers, room, &info);
+  _mm_setcsr(before);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(found, n);
+}
+
 // stevx doesn't look at what bisection reports, and told that there were no eigenvalues.
 TEST(Tridiagonals, HaveSomeEigenvaluesWithoutMemory) {
   for_each_refused_allocation([] {
@@ -93,6 +110,37 @@ TEST(SymmetricMatrices, OfGridsHaveOrthogonalVectors) {
        vectors.data(), vectors.ld, support.data(), work.data(), 26 * n, integers.data(), 10 * n, &info);
   EXPECT_EQ(info, 0);
   expect_orthonormal(vectors);
+}
+
+// All eigenvalues of this one lie close to 1.
+TEST(SymmetricMatrices, NearTheUnitMatrixHaveOrthogonalVectors) {
+  constexpr std::int64_t n = 100;
+  const std::vector<float> numbers = random_numbers<float>(n * n, 1);
+  matrix<float> a(n, n), vectors(n, n);
+  a.for_each([&](auto i, auto j, float& element) {
+    element = (i == j ? 1.f : 0.f) + 1e-5f * std::pow(numbers[i + j * n], 3.f);  // the upper triangle counts
+  });
+  std::vector<float> values(n), work(8 * n);
+  std::vector<std::int64_t> integers(5 * n), failures(n);
+  std::int64_t found = 0, info = -1;
+  call(ozr_lapack_ssyevx, 'V', 'A', 'U', n, a.data(), a.ld, 0.f, 0.f, 0, 0, 3e-38f, &found, values.data(),
+       vectors.data(), vectors.ld, work.data(), 8 * n, integers.data(), failures.data(), &info);
+  EXPECT_EQ(info, 0);
+  expect_orthonormal(vectors);
+}
+
+// Solvers take small matrices, like this (2 1; 1 2), into a larger unit and their eigenvalues back.
+TEST(Bands, MayReachBeyondSmallMatrices) {
+  constexpr double one = 1e-200, two = 2 * one;
+  double upper[] = {0, 0, two, 0, one, two}, lower[] = {two, one, 0, two, 0, 0};
+  for (double* const band : {upper, lower}) {
+    double values[2], work[4];
+    std::int64_t info = -1;
+    call(ozr_lapack_dsbev, 'N', band == upper ? 'U' : 'L', 2, 2, band, 3, values, nothing, 1, work, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_NEAR(values[0] / one, 1, 1e-14);
+    EXPECT_NEAR(values[1] / one, 3, 1e-14);
+  }
 }
 
 // The matrix (2 1; 1 2) and the unit matrix, each with 5 diagonals beside its own one.

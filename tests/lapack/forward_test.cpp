@@ -2,6 +2,7 @@
 #include <string>
 
 #include "ozr/blas.h"
+#include "ozr/lapack_core.h"
 #include "ozr/service.h"
 #include "platform/core/test_hooks.h"
 #include "tests/lapack/entries.h"
@@ -220,6 +221,12 @@ TEST(Forwarded, InvalidArgumentsAreReportedByNameAndPosition) {
          call(ozr_lapack_dlaed0, 1, 4, 5, nothing, nothing, nothing, 5, nothing, 5, nothing, no_pivots, info);
        }},
       {"DPPTRS", 6, [](auto* info) { call(ozr_lapack_dpptrs, 'L', 0, 1, nothing, nothing, 0, info); }},
+      {"DSPTRF", 1, [](auto* info) { call(ozr_lapack_dsptrf, 'X', 100, nothing, no_pivots, info); }},
+      {"DLAMTSQR", 3,
+       [](auto* info) {
+         call(ozr_lapack_dlamtsqr, 'R', 'N', 2, 4, 3, 4, 1, nothing, 4, nothing, 1, nothing, 1, nothing, 9,
+              info);
+       }},
   };
   for (const bad_call& c : calls) {
     const ozr_core::captured_output output;
@@ -228,6 +235,19 @@ TEST(Forwarded, InvalidArgumentsAreReportedByNameAndPosition) {
     EXPECT_EQ(info, -c.position) << c.routine;
     EXPECT_NE(output.text().find(c.routine), std::string::npos) << output.text();
   }
+}
+
+// The third place of two. The driver transformed as many vectors as `found` said before.
+TEST(Forwarded, RefusedPlacesHaveNoVectors) {
+  using T = std::complex<double>;
+  const ozr_core::captured_output output;
+  T a[] = {1, 0, 1}, b[] = {4, 0, 4}, vector[] = {8, 8}, work[4];
+  double value, real_work[14];
+  std::int64_t found = 1, integers[10], failure, info = 7;
+  call(ozr_lapack_zhpgvx, 1, 'V', 'I', 'U', 2, a, b, 0, 0, 3, 2, 0, &found, &value, vector, 2, work,
+       real_work, integers, &failure, &info);
+  EXPECT_LT(info, 0);
+  EXPECT_EQ(vector[0], 8.);
 }
 
 // The same matrix in ordinary and in packed storage; both reductions keep its trace and its norm.

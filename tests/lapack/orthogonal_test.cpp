@@ -221,6 +221,22 @@ TYPED_TEST(Orthogonal, GeneratedIsTheIdentityMultipliedByQ) {
   }
 }
 
+TYPED_TEST(Orthogonal, GeneratedWithLittleWork) {
+  using T = TypeParam;
+  constexpr std::int64_t n = 20;
+  const reflectors<T> q(0, n, n);
+  const auto generate = [&](std::int64_t length) {
+    std::vector<T> a = q.a.values;
+    const fenced<T> work(std::vector<T>(length), fence::behind);
+    std::int64_t info = -1;
+    call(entries<T>::orgqr, n, n, n, a.data(), q.a.ld, q.tau.data(), work.data(), length, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(length_in(work.values()), n);
+    return a;
+  };
+  EXPECT_TRUE(close(generate(1), generate(n), tolerance<T>(n, 4)));
+}
+
 TYPED_TEST(Orthogonal, GeneratedInEveryForm) {
   using T = TypeParam;
   constexpr std::int64_t n = 60;
@@ -238,25 +254,31 @@ TYPED_TEST(Orthogonal, GeneratedInEveryForm) {
   }
 }
 
-// Factors in blocks, of a tall matrix and of a wide one.
-TEST(OrthogonalEntry, ProductsMayHaveFewerRowsThanReflectors) {
-  constexpr std::int64_t n = 20, k = 4, length = 9, m = 2, room = length * k;
+// Factors in blocks, of a tall matrix and of a wide one. There may be fewer rows than reflectors, and more than a block has.
+TEST(OrthogonalEntry, ProductsMayHaveAnyNumberOfRows) {
+  constexpr std::int64_t n = 20, k = 4, length = 9, room = 30 * length;
   std::vector<double> t(k * n), work(room);
   std::int64_t info[3];
-  for (const bool is_tall : {true, false}) {
-    matrix<double> a = is_tall ? random_matrix<double>(n, k, 1) : random_matrix<double>(k, n, 1);
-    const std::int64_t mb = is_tall ? length : k, nb = is_tall ? k : length;
-    call(is_tall ? ozr_lapack_dlatsqr : ozr_lapack_dlaswlq, a.rows, a.columns, mb, nb, a.data(), a.ld,
-         t.data(), k, work.data(), room, &info[0]);
-    matrix<double> c = random_matrix<double>(m, n, 2), transposed = op('T', c);
-    const auto multiply = is_tall ? ozr_lapack_dlamtsqr : ozr_lapack_dlamswlq;
-    call(multiply, 'R', 'N', m, n, k, mb, nb, a.data(), a.ld, t.data(), k, c.data(), c.ld, work.data(), room,
-         &info[1]);
-    call(multiply, 'L', 'T', n, m, k, mb, nb, a.data(), a.ld, t.data(), k, transposed.data(), transposed.ld,
-         work.data(), room, &info[2]);
-    EXPECT_TRUE(close(op('T', c).values, transposed.values, tolerance<double>(n, 4)));
-    for (const std::int64_t status : info) EXPECT_EQ(status, 0);
-  }
+  for (const std::int64_t m : {2, 30})
+    for (const bool is_tall : {true, false}) {
+      matrix<double> a = is_tall ? random_matrix<double>(n, k, 1) : random_matrix<double>(k, n, 1);
+      const std::int64_t mb = is_tall ? length : k, nb = is_tall ? k : length;
+      call(is_tall ? ozr_lapack_dlatsqr : ozr_lapack_dlaswlq, a.rows, a.columns, mb, nb, a.data(), a.ld,
+           t.data(), k, work.data(), room, &info[0]);
+      matrix<double> c = random_matrix<double>(m, n, 2), transposed = op('T', c);
+      const auto multiply = is_tall ? ozr_lapack_dlamtsqr : ozr_lapack_dlamswlq;
+      const auto from_right = [&](double* to, std::int64_t size) {
+        call(multiply, 'R', 'N', m, n, k, mb, nb, a.data(), a.ld, t.data(), k, c.data(), c.ld, to, size,
+             &info[1]);
+      };
+      from_right(work.data(), -1);
+      const fenced asked(std::vector<double>(static_cast<std::size_t>(work[0])), fence::behind);
+      from_right(asked.data(), static_cast<std::int64_t>(work[0]));
+      call(multiply, 'L', 'T', n, m, k, mb, nb, a.data(), a.ld, t.data(), k, transposed.data(), transposed.ld,
+           work.data(), room, &info[2]);
+      EXPECT_TRUE(close(op('T', c).values, transposed.values, tolerance<double>(n, 4)));
+      for (const std::int64_t status : info) EXPECT_EQ(status, 0);
+    }
 }
 
 // H (1, 1) is as long as (1, 1), whatever H was made from.

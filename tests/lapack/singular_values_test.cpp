@@ -56,6 +56,17 @@ TEST(SingularValues, SomeOfThoseThatRepeat) {
   }
 }
 
+TEST(SingularValues, DescendWhereTheyAreAlike) {
+  const double d[] = {0x1.830ea63900005p0, 0x1.830ea63900003p0}, e = 0;
+  double values[2], work[28];
+  std::int64_t integers[24], found = 0, info = -1;
+  call(ozr_lapack_dbdsvdx, 'U', 'N', 'A', 2, d, &e, nullptr, nullptr, 0, 0, &found, values, nothing, 1, work,
+       integers, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(values[0], d[0]);
+  EXPECT_EQ(values[1], d[1]);
+}
+
 TEST(SingularValues, InAnIntervalOfATinyMatrix) {
   for_each_refused_allocation([] {
     std::vector<float> a{1e-15f, 0, 0, 3e-15f}, values(2), u(4), vt(4), work(100);
@@ -109,7 +120,7 @@ TEST(RotatedColumns, AreOrthogonalToEachOther) {
   expect_orthonormal(a);
 }
 
-// The same pair in other units.
+// The same pair in other units, and with less workspace than the routine asks for.
 TEST(SingularValuesOfPairs, DoNotDependOnTheUnit) {
   constexpr std::int64_t n = 4;
   std::vector<float> expected;
@@ -117,7 +128,7 @@ TEST(SingularValuesOfPairs, DoNotDependOnTheUnit) {
     matrix<float> a = random_matrix<float>(n, n, 1), b = random_matrix<float>(n, n, 2), u(n, n), v = u, q = u;
     for (matrix<float>* const given : {&a, &b})
       given->for_each([&](auto, auto, float& element) { element *= unit; });
-    std::vector<float> alpha(n), beta(n), work(200);
+    std::vector<float> alpha(n), beta(n), work(unit == 1 ? 200 : 4 * n);
     std::int64_t k = 7, l = 7, integers[n], info = -1;
     call(ozr_lapack_sggsvd3, 'U', 'V', 'Q', n, n, n, &k, &l, a.data(), a.ld, b.data(), b.ld, alpha.data(),
          beta.data(), u.data(), u.ld, v.data(), v.ld, q.data(), q.ld, work.data(), std::ssize(work), integers,

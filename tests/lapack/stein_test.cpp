@@ -95,6 +95,15 @@ TEST(Stein, LeavesSmallEigenvaluesOfGradedMatricesWhereTheyAre) {
   EXPECT_TRUE(close(square.values, identity.values, 1e-6));
 }
 
+// Some solves overflow until no numbers are left.
+TEST(Stein, StartsAgainWhereSolvesOverflow) {
+  constexpr std::int64_t n = 5;
+  float d[] = {0, 1e3f, 0, 1e3f, 0}, e[] = {1e-15f, 1e-11f, 1e-15f, 10}, w[n], z[n * n], work[5 * n];
+  std::int64_t iwork[5 * n], ifail[n], found = 0, info = -1;
+  call(ozr_lapack_sstevx, 'V', 'A', n, d, e, 0, 0, 1, n, 3e-38f, &found, w, z, n, work, iwork, ifail, &info);
+  EXPECT_EQ(info, 0);
+}
+
 // Bisection marks eigenvalues that didn't converge by block numbers below 1.
 TEST(Stein, LeavesOutValuesWithoutABlock) {
   const double d[] = {1, 5}, e[] = {0}, w[] = {9, 1, 5};

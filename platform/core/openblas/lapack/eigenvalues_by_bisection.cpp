@@ -133,3 +133,16 @@ void bisect(Stebz* original, bisection<T> b) {
     *info = 1;                                                                                              \
   }
 OZR_FOR_REAL_TYPES(OZR_BISECTION)
+
+// Refused places leave `m` alone, and hpgvx then transforms as many vectors as it happens to say.
+#define OZR_PACKED(p, T)                                                                                    \
+  OZR_ORIGINAL(p##hpevx)                                                                                    \
+  void __wrap_##p##hpevx_(const char* jobz, const char* range, const char* uplo, const int64_t* n, T* ap,   \
+                          const real_of<T>* vl, const real_of<T>* vu, const int64_t* il, const int64_t* iu, \
+                          const real_of<T>* abstol, int64_t* m, real_of<T>* w, T* z, const int64_t* ldz,    \
+                          T* work, real_of<T>* rwork, int64_t* iwork, int64_t* ifail, int64_t* info) {      \
+    *m = 0;                                                                                                 \
+    call(__real_##p##hpevx_, jobz, range, uplo, n, ap, vl, vu, il, iu, abstol, m, w, z, ldz, work, rwork,   \
+         iwork, ifail, info);                                                                               \
+  }
+OZR_FOR_COMPLEX_TYPES(OZR_PACKED)

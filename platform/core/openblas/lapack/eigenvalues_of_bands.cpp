@@ -51,6 +51,21 @@ extern "C" int64_t __wrap_iparam2stage_(const int64_t* ispec, const char* name, 
   return __real_iparam2stage_(ispec, name, &letter, ni, nbi, ibi, nxi, length, 1);
 }
 
+// The solvers scale small and large bands by lascl, which refuses one that reaches beyond the matrix. They don't look at
+// that, and gave eigenvalues in the wrong unit.
+#define OZR_SCALE(p, T)                                                                                    \
+  OZR_ORIGINAL(p##lascl)                                                                                   \
+  void __wrap_##p##lascl_(const char* type, const int64_t* kl, const int64_t* ku, const real_of<T>* cfrom, \
+                          const real_of<T>* cto, const int64_t* m, const int64_t* n, T* a,                 \
+                          const int64_t* lda, int64_t* info) {                                             \
+    const bool is_upper = is_letter(*type, 'Q');                                                           \
+    if (!(is_upper || is_letter(*type, 'B')) || *kl != *ku)                                                \
+      return call(__real_##p##lascl_, type, kl, ku, cfrom, cto, m, n, a, lda, info);                       \
+    const inner_band<T> inner(is_upper ? "U" : "L", *n, *kl, a, *lda);                                     \
+    call(__real_##p##lascl_, type, &inner.beside, &inner.beside, cfrom, cto, m, n, inner.data, lda, info); \
+  }
+OZR_FOR_ALL_TYPES(OZR_SCALE)
+
 // Steps for pairs of bands.
 #define OZR_SPLIT_CHOLESKY(p, T)                                                                             \
   OZR_ORIGINAL(p##pbstf)                                                                                     \

@@ -113,18 +113,19 @@ OZR_QZ(claqz0, ozr_complex8, (float* rwork, const int64_t* rec, ), (rwork, rec, 
 OZR_QZ(zlaqz0, ozr_complex16, (double* rwork, const int64_t* rec, ), (rwork, rec, ))
 
 // gghd3, which prepares a pair for the iteration, reduces up to 128 rows in blocks whether `work` has room for them or not,
-// and then writes far behind it. gghrd does the same without blocks.
-#define OZR_REDUCTION(p, T)                                                                                 \
-  OZR_ORIGINAL(p##gghd3)                                                                                    \
-  void __wrap_##p##gghd3_(const char* compq, const char* compz, const int64_t* n, const int64_t* ilo,       \
-                          const int64_t* ihi, T* a, const int64_t* lda, T* b, const int64_t* ldb, T* q,     \
-                          const int64_t* ldq, T* z, const int64_t* ldz, T* work, const int64_t* lwork,      \
-                          int64_t* info) {                                                                  \
-    constexpr int64_t block = 32, most_rows = 128;                                                          \
-    const bool is_short = 0 < *lwork && *lwork < 6 * *n * block;                                            \
-    if (is_short && *ihi - *ilo < most_rows)                                                                \
-      return ozr_lapack_##p##gghrd(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info);        \
-    call(__real_##p##gghd3_, compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, work, lwork, info); \
+// and then writes far behind it. gghrd does the same without blocks, once the arguments are found sound.
+#define OZR_REDUCTION(p, T)                                                                             \
+  OZR_ORIGINAL(p##gghd3)                                                                                \
+  void __wrap_##p##gghd3_(const char* compq, const char* compz, const int64_t* n, const int64_t* ilo,   \
+                          const int64_t* ihi, T* a, const int64_t* lda, T* b, const int64_t* ldb, T* q, \
+                          const int64_t* ldq, T* z, const int64_t* ldz, T* work, const int64_t* lwork,  \
+                          int64_t* info) {                                                              \
+    constexpr int64_t block = 32, most_rows = 128, asks = -1;                                           \
+    const bool is_short = 0 < *lwork && *lwork < 6 * *n * block && *ihi - *ilo < most_rows;             \
+    call(__real_##p##gghd3_, compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, work,           \
+         is_short ? &asks : lwork, info);                                                               \
+    if (is_short && *info == 0)                                                                         \
+      ozr_lapack_##p##gghrd(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info);           \
   }
 OZR_FOR_ALL_TYPES(OZR_REDUCTION)
 

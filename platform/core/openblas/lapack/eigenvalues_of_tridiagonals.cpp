@@ -86,7 +86,8 @@ OZR_FOR_REAL_TYPES(OZR_VALUES_ALONE)
 OZR_FOR_ALL_TYPES(OZR_WITH_VECTORS)
 
 // The relatively robust method, on which syevr and heevr build. They have another way when this one fails. It divides by
-// zero and looks for a NaN in the end, so a caller's traps must wait.
+// zero and looks for a NaN in the end, so a caller's traps must wait. So must a mode in which tiny numbers are 0: its search
+// for eigenvalues of graded matrices may not end then.
 #define OZR_STEMR(p, T)                                                                                     \
   OZR_ORIGINAL(p##stemr)                                                                                    \
   void __wrap_##p##stemr_(const char* jobz, const char* range, const int64_t* n, real_of<T>* d,             \
@@ -104,6 +105,7 @@ OZR_FOR_ALL_TYPES(OZR_WITH_VECTORS)
     if (begins && *liwork >= *n) iwork[*n - 1] = 0;                                                         \
     std::fenv_t callers;                                                                                    \
     std::feholdexcept(&callers);                                                                            \
+    _mm_setcsr(_mm_getcsr() & ~(_MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON));                                \
     call(__real_##p##stemr_, jobz, range, n, d, e, vl, vu, il, iu, m, w, z, ldz, nzc, isuppz, tryrac, work, \
          lwork, iwork, liwork, info);                                                                       \
     std::fesetenv(&callers);                                                                                \

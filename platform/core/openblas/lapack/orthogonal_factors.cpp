@@ -32,7 +32,13 @@ void multiply(Multiply* original, const char* side, const char* trans, int64_t m
   const auto run = [&](int64_t rows, T* to, int64_t ld, T* room, int64_t size) {
     call(original, side, trans, &rows, &n, &k, &mb, &nb, a, &lda, t, &ldt, to, &ld, room, &size, info);
   };
-  if (!is_letter(*side, 'R') || m <= 0 || m >= k || lwork == -1) return run(m, c, ldc, work, lwork);
+  if (!is_letter(*side, 'R') || m <= 0 || n < k || ldc < m || lwork == -1) return run(m, c, ldc, work, lwork);
+  if (m >= k) {
+    // Real lamtsqr takes nb elements of `work` for each row of C, but asks for as if that were no longer than a block.
+    const bool is_short = !is_complex<T> && mb > nb && lwork >= mb * nb;
+    return with_length(is_short ? m * nb : lwork, work, &lwork, info,
+                       [&](T* room, const int64_t* length) { run(m, c, ldc, room, *length); });
+  }
   const int64_t size = std::max(mb, k) * nb;
   const auto rows = workspace<T>::zeroed(k * n);
   const workspace<T> room(size);
@@ -121,14 +127,14 @@ OZR_MEND_PRODUCTS(zunm, ozr_complex16)
 OZR_FOR_ALL_TYPES(OZR_MEND_LENGTHS)
 
 // Pivoted factors of a real matrix: with less than the best length, the blocks are made to fit as if the norms of columns
-// that are kept in front took no room. They take two elements each. Without memory none is kept in front, and gelsy, which
-// doesn't look at `info`, solves all the same.
+// that are kept in front took no room. They take two elements each. gelsy and ggsvd3 don't look at `info`. So they get
+// factors even where they accept less than the least length, and without memory, when no column is kept in front.
 #define OZR_MEND_PIVOTED_FACTORS(p, T)                                                                     \
   OZR_ORIGINAL(p##geqp3)                                                                                   \
   void __wrap_##p##geqp3_(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* jpvt,     \
                           T* tau, T* work, const int64_t* lwork, int64_t* info) {                          \
     const int64_t least = 3 * *n + 1;                                                                      \
-    const bool is_idle = *m <= 0 || *n <= 0 || *lda < *m || *lwork < least;                                \
+    const bool is_idle = *m <= 0 || *n <= 0 || *lda < *m || *lwork < 1;                                    \
     const int64_t norms = is_idle ? 0 : 2 * (*n - std::count(jpvt, jpvt + *n, 0));                         \
     with_length(is_idle ? *lwork : least + norms, work, lwork, info, [&](T* room, const int64_t* length) { \
       const int64_t rest = *length - norms;                                                                \

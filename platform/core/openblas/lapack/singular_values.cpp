@@ -5,6 +5,7 @@
 // returns vectors that aren't orthogonal. So all values are found, and those that are wanted get vectors.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 
 #include "common/options.h"
@@ -101,7 +102,8 @@ int64_t find(const bidiagonal<T>& b, const char* jobz, const char* range, const 
                                                   unused, &one, unused, &one, unused, &one, work, &info);
   if (info != 0) return 2 * n + 1;
 
-  // They descend. An interval contains its lower end.
+  // LAPACK gives two that are alike in either order. An interval contains its lower end.
+  std::sort(values.data(), spare, std::greater<T>());
   const auto count_above = [&](auto is_above) {
     return std::partition_point(values.data(), spare, is_above) - values.data();
   };

@@ -64,7 +64,8 @@ OZR_FOR_COMPLEX_TYPES(OZR_MEND_HERMITIAN_PANEL)
     const int64_t order = *n, room = order * order;                                                \
     constexpr int64_t most_small = sizeof(real_of<T>) == sizeof(float) ? 19 : 47;                  \
     const bool stays_packed = order <= most_small || !is_free(room * sizeof(T));                   \
-    if (order <= 0 || (stays_packed && are_moderate(order * (order + 1) / 2, ap)))                 \
+    const bool is_refused = !is_letter(*uplo, 'U') && !is_letter(*uplo, 'L');                      \
+    if (order <= 0 || is_refused || (stays_packed && are_moderate(order * (order + 1) / 2, ap)))   \
       return call(__real_##name##_, uplo, n, ap, ipiv, info);                                      \
     const workspace<T> a(room);                                                                    \
     *info = core::kernel_failed;                                                                   \
