@@ -152,8 +152,9 @@ class slicer {
     const double near = 0.3 * size_ * std::numeric_limits<double>::epsilon() / precision();
     // Nothing lies beyond the norm of A alone, and few values of a pencil beyond twice its norm.
     const double norm = matrices_.norm(), beyond = matrices_.b ? 2 * norm : norm + near;
-    // Most matrices have no negative eigenvalue.
-    place at = {0, !is_low() ? beyond : adds_up_to_zero() ? near : 0, 0};
+    // Most matrices have no negative eigenvalue. Where the first one is 0, rounding errors of the others have been
+    // three times as large as estimated, so the shift keeps some more distance.
+    place at = {0, !is_low() ? beyond : adds_up_to_zero() ? 10 * near : 0, 0};
     for (int shifts = 0; shifts < 12; ++shifts) {
       if (!factor_.make_beyond(is_low() ? at.first - at.distance : at.first + at.distance, *search_.end)) {
         at.distance = at.surely_beyond > 0 ? std::sqrt(at.distance * at.surely_beyond)

@@ -114,6 +114,29 @@ TEST(EigenSlices, FindAnEndWhereverItLies) {
   }
 }
 
+// Next to the 0 of a graph, rounding errors of the others come near the tolerance: those of a random one are large.
+TEST(EigenSlices, FindTheFirstValuesOfRandomGraphs) {
+  const sparse_scope sparse;
+  constexpr int n = 200, rings = 8;
+  for (unsigned seed = 1; seed <= 20; ++seed) {
+    std::mt19937 source(seed);
+    std::vector<int> ring(n);
+    std::iota(ring.begin(), ring.end(), 0);
+    problem posed = {model(n, n)};
+    for (int k = 0; k < rings; ++k) {
+      std::shuffle(ring.begin(), ring.end(), source);
+      for (int i = 0; i < n; ++i) {
+        const int a = ring[i], b = ring[(i + 1) % n];
+        ++posed.a(a, a), ++posed.a(b, b), --posed.a(a, b), --posed.a(b, a);
+      }
+    }
+    const std::vector<double> all = posed.eigenvalues();
+    const answer got = solve(posed, {.which = "S", .wanted = 6, .method = interval, .tolerance = 8});
+    ASSERT_EQ(got.status, 0) << seed;
+    EXPECT_TRUE(close(got.values, {all.begin(), all.begin() + 6}, 1e-12));
+  }
+}
+
 // A string on springs of every stiffness. Each value for itself would need a factor for every bisection on the way to it.
 TEST(EigenSlices, FindAnEndOfAllSizesByFewFactors) {
   const sparse_scope sparse;
