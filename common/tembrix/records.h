@@ -219,7 +219,7 @@ struct solver_words {
   std::int64_t serial_mode, trailing_mode, unnamed_14[3];
   std::int64_t trailing_rows, unnamed_15[8];
   std::int64_t components, unnamed_16;  // above 1: the order of the blocks
-  std::int64_t vbsr, unnamed_17[21];
+  std::int64_t vbsr;
 };
 
 // The same instance as the fused drivers and the refinement around them see it. All contents count from 1.
@@ -312,7 +312,7 @@ OZR_ASSERT_OFFSETS(pds_solver_record, work_buffer, 1032, 872);
 
 static_assert(offsetof(pds_descriptor<void>, data) == 16 && offsetof(pds_ooc_state, lower_buffer) == 32);
 static_assert(offsetof(pds_factor_descriptor, data) == 16);
-static_assert(sizeof(pds_handle<std::int32_t>) == 64 * 8 && sizeof(solver_words) == 128 * 8);
+static_assert(sizeof(pds_handle<std::int32_t>) == 64 * 8 && sizeof(solver_words) == 107 * 8);
 static_assert(offsetof(solver_words, supernode_count) == 30 * 8 &&
               offsetof(solver_words, error_code) == 47 * 8);
 static_assert(offsetof(solver_words, solve_stage) == 54 * 8 && offsetof(solver_words, matching_on) == 66 * 8);

@@ -73,7 +73,9 @@ struct cgs_steps {
                  cgs_status::sigma_vanished))
         return;
       const T alpha = s.alpha = divide(s.rho, s.sigma), beta = s.beta;
-      if (breaks(iteration > 1 && modulus(alpha) < least_alpha, cgs_status::alpha_vanished)) return;
+      // One of 0 would leave x as it is, and pass for convergence.
+      const bool vanished = iteration > 1 ? modulus(alpha) < least_alpha : alpha == T(0);
+      if (breaks(vanished, cgs_status::alpha_vanished)) return;
       for (std::int64_t i = j * n; i < (j + 1) * n; ++i) {
         const T u = r[i] + beta * q[i];
         q[i] = u - alpha * v[i];
@@ -119,13 +121,12 @@ void iterate(const solver_matrix<std::complex<R>, Int>& matrix, Int columns, std
            *const q = p + values, *const v = q + values;
   auto* const scalars = reinterpret_cast<cgs_scalars<T>*>(v + values);
   R* const first_norms = reinterpret_cast<R*>(scalars + columns);
-  const auto squared_norm = [&](const T* vector, std::int64_t j) {
-    return core::dotc(n, vector + j * n, 1, vector + j * n, 1).real();
-  };
+  // Squares of very small or large ones would leave the range of numbers.
+  const auto norm = [&](const T* vector, std::int64_t j) { return core::nrm2(n, vector + j * n, 1); };
   std::fill(work + 2 * values, work + work_length, R(0));
   std::copy_n(x, values, r);
   std::fill_n(x, values, T(0));
-  for (std::int64_t j = 0; j < columns; ++j) first_norms[j] = squared_norm(r, j);
+  for (std::int64_t j = 0; j < columns; ++j) first_norms[j] = norm(r, j);
 
   // v = M^-1 op(A) from
   const auto apply = [&](const T* from) {
@@ -147,7 +148,7 @@ void iterate(const solver_matrix<std::complex<R>, Int>& matrix, Int columns, std
     // The measure is the largest relative size of the last update. One that is no number stays so.
     R measure = 0;
     for (std::int64_t j = 0; j < columns; ++j) {
-      const R size = first_norms[j] == 0 ? 0 : std::sqrt(squared_norm(v, j) / first_norms[j]);
+      const R size = first_norms[j] == 0 ? 0 : norm(v, j) / first_norms[j];
       if (size > measure || std::isnan(size)) measure = size;
     }
     report_iteration(words.message_level, iteration, measure);

@@ -187,14 +187,15 @@ TEST(Drivers, FactoriseZerosWhenTheirSwitchesLoadNothing) {
 }
 
 TEST(Drivers, TellTheirProgressAndStopOnAllRanks) {
-  static int calls_left;
-  const auto before = ozr_serv_set_progress_interface([](const int32_t*, const int32_t*, const char* stage,
-                                                         int64_t length) {
+  static int calls_left, per_cent;
+  const auto before = ozr_serv_set_progress_interface([](const int32_t*, const int32_t* done,
+                                                         const char* stage, int64_t length) {
     EXPECT_EQ(std::string(stage, length), std::string("Tembrix for Clusters: factorization phase") + '\0');
+    per_cent = *done;
     return int32_t{--calls_left == 0};
   });
   on_1_to_4_ranks([](const communicator& ranks) {
-    const dissected<int> tree(2, 1, 4);
+    const dissected<int> tree(2, 2, 4);
     problem<double, int> p(tree.structure, {factor_kind::cholesky});
     spread_factor<double, int> spread(ranks);
     for (int stop_at = 1;; ++stop_at) {
@@ -204,6 +205,9 @@ TEST(Drivers, TellTheirProgressAndStopOnAllRanks) {
       EXPECT_EQ(error, stopped ? -2 : 0);
       EXPECT_TRUE(stopped || stop_at > 1);
       if (!stopped) break;
+    }
+    if (ranks.is_root()) {
+      EXPECT_EQ(per_cent, 100);
     }
     EXPECT_TRUE(spread.solves(p, tree));
   });

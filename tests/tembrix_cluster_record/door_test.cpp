@@ -276,6 +276,9 @@ TEST_F(record_road, rows_that_nobody_gives_are_empty) {
 }
 
 TEST_F(record_road, gives_the_schur_block_and_solves_around_it) {
+  static int per_cent;  // as rank 0 tells
+  const auto before = ozr_serv_set_progress_interface(
+      [](const int32_t*, const int32_t* told, const char*, int64_t) { return per_cent = *told, 0; });
   on_1_to_4_ranks([](const communicator& ranks) {
     int turn = ranks.size();
     for (const int type : matrix_types<complex>()) {
@@ -289,6 +292,7 @@ TEST_F(record_road, gives_the_schur_block_and_solves_around_it) {
         d.control[OZR_TEMBRIX_PIVOTING] = turn / 2 % 2;
         d.x.assign(ranks.is_root() ? k * k : 0, not_a_number<complex>());
         EXPECT_EQ(d.call(OZR_TEMBRIX_ANALYSE_FACTORISE), 0);
+        EXPECT_TRUE(!ranks.is_root() || per_cent == 100) << per_cent;
         const std::vector<complex> schur = d.x, x = random_numbers<complex>(2 * n, 3),
                                    x2 = at_rows(x, n, marked);
 
@@ -308,6 +312,7 @@ TEST_F(record_road, gives_the_schur_block_and_solves_around_it) {
       }
     }
   });
+  ozr_serv_set_progress_interface(before);
 }
 
 TEST_F(record_road, solves_for_the_marked_rows) {

@@ -24,7 +24,6 @@ std::vector<T> solved(recorded<T, Int>& r, std::vector<T> b, int op, int stage =
   EXPECT_EQ(
       (r.record.nrhs == 1 ? in_core_steps<T, Int>::solve : in_core_steps<T, Int>::solve_columns)(r.record),
       0);
-  EXPECT_EQ(r.group_ranges, (std::vector<Int>{1, 1, 2, 4}));
   return b;
 }
 
@@ -75,6 +74,13 @@ TYPED_TEST(RecordSolve, SolvesWholeOrByStagesAndRefines) {
       EXPECT_EQ(b, product(r.a, op, x));
       EXPECT_TRUE(record.rhs == b.data() && record.solution == guess.data());
       EXPECT_EQ((std::array{r.words[5], r.words[6], r.words[39]}), (std::array<Int, 3>{1, op + 1, 0}));
+
+      // What a partial solve gives stays as it is: only its last rows mean anything.
+      std::ranges::fill(guess, T(3));
+      record.trailing_size = 1, r.words[control::partial_solve] = 3;
+      EXPECT_EQ((in_core_steps<T, Int>::refine(record)), 0);
+      EXPECT_EQ(guess, std::vector<T>(x.size(), T(3)));
+      record.trailing_size = r.words[control::partial_solve] = 0;
     }
   });
 }
@@ -96,6 +102,19 @@ TEST(RecordSolve, StagesMeetAtTheSchurBlock) {
     EXPECT_TRUE(
         close<complex>({y.begin() + first, y.end()}, {x.begin() + first, x.end()}, tolerance<complex>(n)));
     EXPECT_TRUE(close(solved(r, y, 0, 3, 333), x, tolerance<complex>(n)));
+  });
+}
+
+TEST(RecordSolve, KeepsBWithoutMemory) {
+  wide_record<double> r(structure::random(6, 3, 1, 4), {factor_kind::diagonal_pivots}, kept::in_core);
+  ASSERT_EQ(r.factorise(), 0);
+  const std::vector<double> b = random_numbers<double>(2 * r.structure().order(), 1);
+  std::vector<double> x;
+  r.record.nrhs = 2;
+  for_each_refused_allocation([&] {
+    r.record.work_vector = (x = b).data();
+    const int status = in_core_steps<double, std::int64_t>::solve_columns(r.record);
+    EXPECT_EQ(status, x == b ? -2 : 0);
   });
 }
 

@@ -22,7 +22,7 @@ struct recorded : problem<T, Int> {
   tembrix::pds_factor_record<Int> record{};
   std::array<Int, 64> words{};
   tembrix::entry_map<T, Int> entries = this->arguments();
-  std::vector<Int> point_start, pivots, marks, level_ranges{0, 2, 5, 3}, group_ranges{1, 1, 2, 4};
+  std::vector<Int> point_start, pivots, marks;
   void *lower[2]{}, *upper[2]{};
   Int* pivots_by_matrix[2]{};
   std::vector<T> lower_buffer, upper_buffer;
@@ -47,7 +47,6 @@ struct recorded : problem<T, Int> {
     entries.scaling_factors = nullptr;
     record.entries = &entries;
     record.process_count = 1, record.thread_count = 2, record.level_pair_count = record.group_pair_count = 1;
-    record.level_ranges = level_ranges.data(), record.group_ranges = group_ranges.data();
     record.dimension = laid_out.blocks();
     record.supernode_count = laid_out.supernodes();
     record.supernode_first_column = laid_out.first_column.data();
@@ -94,8 +93,6 @@ struct recorded : problem<T, Int> {
   // Runs the driver, and brings what it made to where a problem has it.
   std::int32_t factorise() {
     this->error = launchers<T, Int>::record(&record);
-    EXPECT_EQ(level_ranges, (std::vector<Int>{0, 2, 5, 3}));
-    EXPECT_EQ(group_ranges, (std::vector<Int>{1, 1, 2, 4}));
     auto& made = this->factor;
     std::copy_n(pivots.begin(), made.row_pivots.size(), made.row_pivots.begin());
     std::copy_n(pivots.begin() + made.row_pivots.size(), made.col_pivots.size(), made.col_pivots.begin());

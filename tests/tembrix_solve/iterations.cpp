@@ -116,6 +116,8 @@ TEST(Iterations, CgsTellsWhyItStopped) {
                {[](run& c) { c.words.divergence_bound = 0; }, -1, 0, 1},
                {[](run& c) { c.words.stagnation_start = 1; }, -2, 0, 1},
                {[](run& c) { c.words.iteration_limit = 2; }, -3, 0, 2},
+               // The scalar products are 0.
+               {[](run& c) { std::ranges::fill(c.solution, 1e-170); }, -2, 0, 50},
                {[](run& c) { c.words.matrix_type = 15; }, 0, -3, 1}};  // the solve knows no such type
   for (const auto& c : cases) {
     run cgs;
@@ -126,17 +128,18 @@ TEST(Iterations, CgsTellsWhyItStopped) {
         << &c - cases;
   }
 
-  // r, shadow and v of one row in the second iteration, and the rho of the first.
+  // r and v of two rows, the rho of the iteration before, and how many there were. The shadow is (1, -1).
   const struct {
-    double r, old_rho, v;
-    int status;
-  } breakdowns[] = {{1, 1e-16, 1, 1}, {1e-46, 1, 1, 2}, {1, 1, 1e-16, 3}, {1, 1, 1e11, 4}, {0, 0, 0, 0}};
+    double r[2], old_rho, v;
+    int iterations, status;
+  } breakdowns[] = {{{1, 0}, 1e-16, 1, 1, 1}, {{1e-46, 0}, 1, 1, 1, 2}, {{1, 0}, 1, 1e-16, 1, 3},
+                    {{1, 0}, 1, 1e11, 1, 4},  {{1, 1}, 1, 1, 0, 4},     {{0, 0}, 0, 0, 1, 0}};
   for (const auto& c : breakdowns) {
-    std::vector<double> r{c.r}, x{0}, q{0}, p{0}, v{c.v}, scalars{0, c.old_rho, 0, 0, 0, 0, 0};
-    std::int64_t status = 0, iteration = 1;
+    std::vector<double> r(c.r, c.r + 2), x(2), q(2), p(2), v{c.v, 0}, scalars{0, c.old_rho, 0, 0, 0, 0, 0};
+    std::int64_t status = 0, iteration = c.iterations;
     for (const routine step : {names<double, std::int64_t>.cgs_a, names<double, std::int64_t>.cgs_b}) {
       if (status == 0)
-        call_with<std::int64_t>(step, 1, 1, r, x, q, p, v, std::vector<double>{1}, &status, &iteration,
+        call_with<std::int64_t>(step, 1, 2, r, x, q, p, v, std::vector<double>{1, -1}, &status, &iteration,
                                 scalars);
     }
     EXPECT_EQ(status, c.status);

@@ -11,7 +11,6 @@
 
 #include "common/tembrix/record_memory.h"
 #include "ozr/types.h"
-#include "src/tembrix/record/one_based_ranges.h"
 #include "src/tembrix/record/range_factorisation.h"
 #include "src/tembrix/record/selected_inverse.h"
 #include "src/tembrix/schur_block.h"
@@ -32,7 +31,6 @@ class record_factorisation {
         inverts_(!is_complex<T> && record.control[control::selected_inversion] == 1) {}
 
   std::int32_t run() {
-    const one_based_ranges shifted(record_);
     constexpr double megabyte = 1 << 20;
     if (record_.message_level == 1)
       core::print("Memory allocated on phase %3d \t%4.4lf MB\n", 22, record_.bytes_held / megabyte);

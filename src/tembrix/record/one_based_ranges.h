@@ -1,4 +1,5 @@
-// The range tables of a factor record count from 0, but from 1 while a driver runs.
+// The range tables of a distributed factor record count from 0, but from 1 while a driver runs. One in core may have
+// none.
 #pragma once
 
 #include <cstdint>
@@ -20,9 +21,8 @@ class one_based_ranges {
       for (; count > 0; --count, pair += 2)
         if (pair[0] <= pair[1]) pair[0] += by, pair[1] += by;
     };
-    const std::int64_t groups = record_.process_count > 1 ? record_.process_count : record_.thread_count;
     shift_pairs(record_.level_ranges, 2 * std::int64_t{record_.level_pair_count});
-    shift_pairs(record_.group_ranges, groups * record_.group_pair_count);
+    shift_pairs(record_.group_ranges, std::int64_t{record_.process_count} * record_.group_pair_count);
   }
 
   pds_factor_record<Int>& record_;

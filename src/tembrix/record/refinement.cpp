@@ -118,7 +118,10 @@ std::int64_t refine_record(const record_ranks<Int>& ranks) {
 
   std::int64_t status = 0;
   Int steps = 0;
-  for (copy_x(); steps < record.control[control::refinement_limit] && status == 0; copy_x()) {
+  // Where a partial solve has left out rows of x, there is no residual.
+  const bool is_part = cuts_backward(record.control[control::partial_solve]) && record.trailing_size < n;
+  const Int most_steps = is_part ? 0 : record.control[control::refinement_limit];
+  for (copy_x(); steps < most_steps && status == 0; copy_x()) {
     ranks.broadcast(whole_x.values, values);
     std::fill_n(r.values, values, T(0));
     for (std::int64_t j = 0; j < columns; ++j) add_product(record, rows, whole_x.column(j), r.column(j));

@@ -3,9 +3,12 @@
 // Several ranks each begin with all of b, keep their own rows, go up and down their levels, and leave x on
 // rank 0.
 //
-// A failure stops nothing, so that all ranks make all their exchanges; in the end they have the same status.
+// Without memory the vector stays as it was. No other failure stops anything, so that all ranks make all their
+// exchanges; in the end they have the same status.
+#include <algorithm>
 #include <complex>
 #include <cstdint>
+#include <optional>
 
 #include "common/tembrix/preparation_steps.h"
 #include "src/tembrix/record/one_based_ranges.h"
@@ -32,7 +35,10 @@ class record_solve {
 
   std::int64_t run() {
     if (x_.count < 1) return 0;
-    const one_based_ranges shifted(record_);
+    std::optional<one_based_ranges<Int>> shifted;
+    if (ranks_.is_distributed) shifted.emplace(record_);
+    scratch_ = workspace<T>(scratch_rows() * x_.count);
+    if (!ranks_.all(static_cast<bool>(scratch_))) return step_status::no_memory;
     solve_steps runs = steps_of(record_.solve_stage);
     // What is left for the diagonal stage is the solve with the Schur block.
     runs.diagonal |= record_.solve_stage == stage::forward && record_.control[control::schur] == 2;
@@ -64,6 +70,16 @@ class record_solve {
     return ranks_.is_distributed ? tree_of(record_).own(record_.rank, level) : shape_.all();
   }
 
+  std::int64_t scratch_rows() const {
+    if (!ranks_.is_distributed) return shape_.most_rows_below(shape_.all());
+    std::int64_t rows = 0;
+    for (int level = 0; level < levels_; ++level) {
+      if (!is_idle(record_, level))
+        rows = std::max(rows, solve_scratch_length(shape_, *record_level<Int>(record_, level)));
+    }
+    return rows;
+  }
+
   // A single process is a tree of one leaf.
   void sweep(int level, direction way) {
     if (ranks_.is_distributed) {
@@ -77,15 +93,13 @@ class record_solve {
   void sweep(const tree_level<Int>& level, store_region region, direction way) {
     const supernode_range solved = solved_supernodes(record_);
     const panel_reader<T, Int> panels(record_, region, level.own() & solved);
-    const workspace<T> scratch(solve_scratch_length(shape_, level) * x_.count);
-    if (!level.members.all(static_cast<bool>(scratch))) return note(step_status::no_memory);
 
     const operation op = solve_operation(form_, op_of_control(record_.solve_op));
     const auto run = way == direction::forward ? forward_level<panel_reader<T, Int>, T, Int>
                                                : backward_level<panel_reader<T, Int>, T, Int>;
     const range rows{0, x_.ld};
     if (conjugates(op)) conjugate_rows(x_, rows);
-    const std::int64_t outcome = run(level, panels, form_, transposes(op), x_, scratch.data(), solved);
+    const std::int64_t outcome = run(level, panels, form_, transposes(op), x_, scratch_.data(), solved);
     if (conjugates(op)) conjugate_rows(x_, rows);
     note(panels.status());
     note(outcome);
@@ -119,6 +133,7 @@ class record_solve {
   const factor_form form_;
   const vectors<T> x_;
   const int levels_;
+  workspace<T> scratch_;
   Int status_ = 0;
 };
 

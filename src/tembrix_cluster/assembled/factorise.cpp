@@ -130,7 +130,13 @@ class cluster_factoriser {
   template <class Entries>
   void walk_levels(level_factoriser<T, Int>& steps, const Entries& entries_at) const {
     const level_groups<Int> levels(ranks_, tree_);
-    factor_progress<T, Int> progress(cluster_factor_stage, ranks_.is_root() ? root_lower_length() : 0,
+    // Rank 0 tells of its own share.
+    int64_t total_work = 0;
+    for (int level = 0; ranks_.is_root() && level < levels.levels(); ++level) {
+      const supernode_range own = levels[level].own();
+      for (int64_t s = own.first; s <= own.last; ++s) total_work += work_of(steps.storage.shape().shape(s));
+    }
+    factor_progress<T, Int> progress(cluster_factor_stage, total_work,
                                      ranks_.is_root() && a.message_level != 0);
     const auto done = [&](const panel<T, Int>& p) {
       return progress.must_stop_after(p) ? factorisation_stopped : 0;

@@ -79,11 +79,13 @@ class rank_task {
     return record_.schur_completion ? schur : supernode_range{1, schur.first - 1};
   }
 
-  // Rank 0 tells of its own share. Its supernodes ascend with the levels.
+  // Rank 0 tells of its own share. Its supernodes ascend with the levels. A Schur block counts if it is factorised.
   factor_progress<T, Int> progress_so_far() const {
     const std::int64_t first = std::max(run_.first, pivotal().first);
+    const std::int64_t end =
+        record_.control[control::schur] == 2 ? record_.supernode_count + 1 : schur_supernodes(record_).first;
     std::int64_t before = 0, total = 0;
-    for (std::int64_t s = 1; record_.rank == 0 && s <= record_.supernode_count; ++s) {
+    for (std::int64_t s = 1; record_.rank == 0 && s < end; ++s) {
       if (record_.sn_owner[s - 1] != 0) continue;
       total += work_of(storage_.shape().shape(s));
       if (s < first) before = total;
