@@ -31,10 +31,9 @@ class chunk_run {
 
   // Charges a failure to the chunk of that line. Lines must be named in ascending order.
   void fail(std::int64_t line) {
-    if (line < charged_end_) return;
-    std::int64_t chunk = chunks_.begin;
-    while (lines_of(chunk).end <= line) ++chunk;
-    charged_end_ = lines_of(chunk).end;
+    if (line < lines_of(uncharged_).begin) return;
+    while (lines_of(uncharged_).end <= line) ++uncharged_;
+    ++uncharged_;
     ++failures_;
   }
 
@@ -43,7 +42,7 @@ class chunk_run {
 
   range chunks_;
   std::int64_t all_lines_;
-  std::int64_t charged_end_ = 0;
+  std::int64_t uncharged_ = chunks_.begin;  // the first chunk behind the last that failed
   std::int64_t failures_ = 0;
 };
 

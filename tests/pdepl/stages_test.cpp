@@ -1,5 +1,6 @@
 // Single stages: what they hand to the core, what they leave alone, and how they fail.
 #include <algorithm>
+#include <ctime>
 
 #include "tests/pdepl/equations.h"
 
@@ -111,6 +112,22 @@ TEST_F(Stages, AZeroPivotCostsItsChunkAndNoOtherMode) {
         }
       }
     }
+}
+
+// To search all chunks for that of each failure would take half a minute.
+TEST(StageFailures, OfManyModesAreCountedQuickly) {
+  constexpr int64_t modes = 2400000;
+  const budget_scope scope(1);
+  const std::vector<float> zeros(modes);
+  std::vector<float> grid(2 * modes);
+  std::array<int64_t, OZR_PDEPL_WORDS> block = {};
+  block[OZR_PDEPL_GRID_S] = reinterpret_cast<int64_t>(grid.data());
+  block[OZR_PDEPL_MODES_S] = reinterpret_cast<int64_t>(zeros.data());
+  block[OZR_PDEPL_NX] = modes - 1;
+  block[OZR_PDEPL_NY] = 1;
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(ozr_pdepl_s_lu_2d_nd(block.data()), -modes / 6);
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
 TEST_F(Stages, WhichSingularModesPass) {
