@@ -43,13 +43,14 @@ void insertion_sort(I* keys, std::int64_t begin, std::int64_t end, const compani
 }
 
 // Cuts at the middle key, as long as there are `Shortest` keys. Equal keys go to both sides. Where one ascending run
-// follows another, the middle parts off a key or two, again and again. So after more cuts than lines usually need, their
+// follows another, the middle parts off a key or two, again and again. So after more cuts than other lines need, their
 // place changes.
 template <std::int64_t Shortest, class I, class... E>
 void quicksort(I* keys, std::int64_t begin, std::int64_t end, std::int64_t cuts,
                const companion<E>&... companions) {
+  constexpr std::int64_t usual_cuts = 100;
   for (; end - begin >= Shortest; ++cuts) {
-    const std::int64_t eighths = cuts < 100 ? 4 : 1 + cuts % 7;
+    const std::int64_t eighths = cuts < usual_cuts ? 4 : 1 + cuts % 7;
     const I pivot = keys[begin + (end - begin) * eighths / 8];
     std::int64_t i = begin, j = end - 1;
     while (i <= j) {

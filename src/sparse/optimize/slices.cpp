@@ -77,7 +77,8 @@ std::int64_t group_of(const solve_schedule<I>& schedule, std::int64_t row) {
 }
 
 // Much longer rows than the average are kept apart, and none that has fewer entries. Each then has a sum in every group,
-// which one thread finds worth so many entries. Several share the sums, while all would wait for the slots of a long row.
+// which one thread finds worth so many entries. Several share the sums, while all would wait for the slots of a long row;
+// so there just mustn't be more sums than entries.
 constexpr std::int64_t least_long = 256, entries_for_sum = 8, entries_for_shared_sum = 1;
 std::int64_t longest_in_slices(std::int64_t entries, std::int64_t rows, std::int64_t for_sums) {
   constexpr std::int64_t times_average = 16;
